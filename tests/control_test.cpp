@@ -44,6 +44,7 @@ protected:
         Terminal::Options options;
         options.cwd = home.path();
         options.third_fd = theirs.get();
+        options.far = far;
         options.environment = std::move(environment);
         for (const char* entry : {"PATH=/usr/bin:/bin", "TERM=xterm-256color"})
             options.environment.emplace_back(entry);
@@ -122,6 +123,7 @@ protected:
                           [&] { return std::filesystem::exists(std::filesystem::symlink_status(path)); });
     }
 
+    std::chrono::milliseconds far{};  // the terminal
     const std::string key = std::string(31, 'k') + '\xff';
     TempFolder home;
     ModelServer model{std::vector<ModelAnswer>{}};
@@ -279,6 +281,7 @@ TEST_F(Control, KeepsAConversationThatCannotBeSaved) {
     const TempFolder place;
     ReleaseServer releases;
     const std::string program = updated_program(place, releases);
+    far = std::chrono::milliseconds(100);  // its answers are on their way when the update is there
     auto zelk =
         start({}, program,
               {"ZELK_TEST_UPGRADE_BASE_URL=" + releases.address(), "ZELK_TEST_UPGRADE_IDLE_QUIET_MS=1"});
@@ -286,7 +289,8 @@ TEST_F(Control, KeepsAConversationThatCannotBeSaved) {
     std::ofstream(home / ".zelk/sessions") << "in the way";
     EXPECT_EQ(send("a", R"("op":"send_prompt","text":"hello")"), "applied");
     EXPECT_TRUE(zelk->shows("Hi there.")) << zelk->screen();
-    EXPECT_TRUE(zelk->shows("restart for the update cancelled")) << zelk->screen();
+    // In a minute it would look again in any case.
+    EXPECT_TRUE(zelk->shows("restart for the update cancelled", std::chrono::seconds(45))) << zelk->screen();
 }
 
 }  // namespace

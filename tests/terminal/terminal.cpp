@@ -167,6 +167,7 @@ struct Terminal::State {
             size_t next = std::min(bytes.find('\x1b', at + 1), bytes.size());
             screen.feed(bytes.substr(at, next - at));
             std::string replies = screen.take_replies();
+            if (options.answers && !replies.empty()) std::this_thread::sleep_for(options.far);
             if (options.answers) write(replies);
             const bool ends_frame = next == bytes.size() || bytes.substr(at).starts_with("\x1b[?2026l");
             if (ends_frame && !awaited.empty() && !seen) seen = screen.text().contains(awaited);

@@ -15,7 +15,8 @@ class Terminal {
 public:
     struct Options {
         int columns = 80, rows = 24;
-        bool answers = true;  // to questions for the cursor, colours and attributes
+        bool answers = true;              // to questions for the cursor, colours and attributes
+        std::chrono::milliseconds far{};  // how long its answers take
         bool dark = true;
         bool breaks = false;  // rows that a narrower window has no room for; else it cuts them off
         std::string cwd;

@@ -28,6 +28,7 @@ using Tone = Notice::Tone;
 using upgrade::Standing;
 
 constexpr int64_t kFirstLookMs = 10'000;  // the start has other things to do
+constexpr int64_t kHalfTypedMs = 500;
 
 int64_t test_ms(TestSwitch name, int64_t otherwise) {
     const auto wish = read_number<uint32_t>(test_switch(name));
@@ -176,7 +177,8 @@ void UpdateRestart::ask() {
 void UpdateRestart::follow() {
     if (off_ && face_.settings->now()->settings.auto_upgrade) look();
     if (!ready_ || face_.exit) return;
-    if (state_ != State::none) {
+    const bool asked = state_ != State::none;
+    if (asked) {
         // What came too late for the turn that was waited for is work, too.
         const auto waits = [](const Agents::Entry& entry) {
             return !entry.tab->running() && !entry.tab->queue().texts().empty();
@@ -185,13 +187,18 @@ void UpdateRestart::follow() {
             hold(false);
             state_ = State::when_idle;
         }
-        if (is_quiet()) restart();
-        return;
+    } else if (tried_ || !face_.settings->now()->settings.auto_upgrade) {
+        return quiet_.at({});
     }
-    if (tried_ || !face_.settings->now()->settings.auto_upgrade || !is_quiet()) return quiet_.at({});
-    const int64_t since = std::max(ready_since_ms_, face_.layers.typed_ms()) + quiet_ms() - monotonic_ms();
-    if (since > 0) return quiet_.at(Deadline::in_ms(since));
-    tried_ = true;
+    // Nothing tells when that is over, as where the terminal's answer was on its way.
+    if (face_.half_typed) return quiet_.at(Deadline::in_ms(kHalfTypedMs));
+    if (!is_quiet()) return quiet_.at({});
+    if (!asked) {
+        const int64_t since =
+            std::max(ready_since_ms_, face_.layers.typed_ms()) + quiet_ms() - monotonic_ms();
+        if (since > 0) return quiet_.at(Deadline::in_ms(since));
+        tried_ = true;
+    }
     restart();
 }
 
