@@ -228,6 +228,11 @@ void open_new_task(App& app) {
         return is_unused(entry.second) && entry.second.folder == app.working_folder &&
                has_engine(entry.second);
     });
+    if (ready != app.threads.end() && !ready->second.items.empty() && ready->first != app.current_thread_id) {
+        // What its engine noted, as of a server that waits for approval, may be settled by now.
+        discard_unused(app);
+        ready = app.threads.end();
+    }
     app.opening_thread_id.clear();
     app.commit_status = {};
     app.current_thread_id = ready == app.threads.end() ? "" : ready->first;

@@ -501,7 +501,7 @@ TEST_F(MainWindowTest, AFloodOfTextHoldsUpNothing) {
 }
 
 TEST_F(MainWindowTest, ANoteOfTheEngineIsNoConversation) {
-    home.write("work/.mcp.json", R"({"mcpServers":{"docs":{"command":"x"}}})");
+    home.write("work/.mcp.json", R"({"mcpServers":{"docs":{"command":"x"},"wiki":{"command":"x"}}})");
     connect_provider();
     model.add({.text = "Hello."});
     open();
@@ -514,6 +514,11 @@ TEST_F(MainWindowTest, ANoteOfTheEngineIsNoConversation) {
     say("hi");
     ASSERT_TRUE(sees("transcript", "Hello."));
     EXPECT_NE(window->find("ib-tb-fork"), nullptr);
+    say("/mcp approve docs");
+    ASSERT_TRUE(sees("transcript", "Approved docs"));
+    window->key("ctrl-n");
+    ASSERT_TRUE(sees("welcome-scroll", "wiki is waiting for approval"));
+    EXPECT_FALSE(window->text_of("welcome-scroll").contains("docs")) << "its engine had begun before";
 }
 
 TEST_F(MainWindowTest, ThePaletteFindsCommandsTasksAndSettings) {
