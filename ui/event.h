@@ -46,7 +46,7 @@ struct PinchEvent : Event {
 
 struct KeyEvent : Event {
     std::string key;   // "a", "enter", "left", "f1", ","
-    std::string text;  // what it would type, empty for most
+    std::string text;  // what it types; empty: it does something else
     Modifiers with;
     bool repeated = false;
     // As in the key map: "ctrl-shift-p".

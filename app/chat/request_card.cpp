@@ -109,13 +109,6 @@ float rows_of_key(std::string_view key) {
     return key == "down" ? 3 : key == "up" ? -3 : key == "pagedown" ? 13 : key == "pageup" ? -13 : 0;
 }
 
-// What the key types; empty: it does something else.
-std::string_view typed_by(const ui::KeyEvent& event) {
-    const bool types = !event.with.control && !event.with.alt && !event.with.command && !event.text.empty() &&
-                       static_cast<unsigned char>(event.text[0]) >= ' ' && event.text != "\x7f";
-    return types ? std::string_view(event.text) : std::string_view();
-}
-
 // Somebody begins to write.
 void write_text(MainWindow& window, Cx& cx, std::string_view text) {
     const PermissionRequest* request = waiting_request(window);
@@ -172,7 +165,7 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
         event.stop();
         return memory.scroll.to({0, std::max(memory.scroll.offset().y + rows * kSubjectLine, 0.f)});
     }
-    const std::string_view text = typed_by(event);
+    const std::string& text = event.text;
     if (text.empty()) return;
     event.stop();
     if (event.repeated) {  // held since something else stood there
@@ -315,7 +308,7 @@ Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
 }  // namespace
 
 bool is_key_of_card(MainWindow& window, Cx& cx, const ui::KeyEvent& event) {
-    const std::string_view text = typed_by(event);
+    const std::string& text = event.text;
     const auto on = cx.window();
     if (text.empty() || !on || on->focused() != window.memory.of<ComposerMemory>().input->focus) return false;
     const bool is_new = waiting_request(window) && !window.memory.of<ChatMemory>().request.offered;

@@ -125,8 +125,7 @@ void hand_on(const PetHome& home, const PetWindow& window, ui::KeyEvent& event) 
     const auto to = panel ? window.bubble->window : home.main_window.lock();
     if (!to) return;
     event.stop();
-    const bool types = !event.text.empty() && !event.with.control && !event.with.alt && event.text[0] >= ' ';
-    types ? to->type(event.text) : to->key(event.name());
+    event.text.empty() ? to->key(event.name()) : to->type(event.text);
 }
 
 }  // namespace

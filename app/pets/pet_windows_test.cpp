@@ -77,10 +77,15 @@ TEST_F(PetWindows, AMessageTypedToAPetBecomesATaskThatAsksItsOwnerThere) {
 TEST_F(PetWindows, TheyFollowWhatAnotherWindowChanges) {
     connect_provider();
     open();
-    main.update([](MainWindow& in, Cx& cx) {
-        pet_home(in, cx).update([](PetHome& own, PetCx& now) { change_pets(own, now, switch_pets); });
+    main.update([&](MainWindow& in, Cx& cx) {
+        pet_home(in, cx).update([&](PetHome& own, PetCx& now) {
+            own.main_window = window;
+            change_pets(own, now, switch_pets);
+        });
     });
     ASSERT_TRUE(shows("pet"));
+    find_window("pet")->scene().key({.key = "\u044f", .text = "\u042f", .with = {.shift = true}});
+    EXPECT_EQ(main->app.composer.text, "\u042f") << "who types means the window that had the keys before";
     const auto other = background::AppStore::open(home / ".zelk");
     PetsConfig pets = read_pets(other->pref("pets"));
     show_pet(pets, pets.pets[1].id, true);

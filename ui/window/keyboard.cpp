@@ -116,8 +116,7 @@ bool Scene::Inside::menu_key(int menu, KeyEvent& event) {
     // All stays as it is chosen. The field behind would send what is in it.
     if (key == "enter" && none) return leave_menu(menu), true;
     if (key == "enter" || (key == "space" && menu_typed.empty() && !none)) return click_by_key(*now_at), true;
-    if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ' || event.text == "\x7f")
-        return false;
+    if (event.text.empty()) return false;
 
     // Letters lead to the row that begins with them. Others are meant for what is written behind the menu.
     const std::string typed = menu_typed + event.text;
@@ -177,8 +176,7 @@ bool Scene::Inside::key(KeyEvent event) {
     const Extras* more = spots[path[0]].element->more.get();
     const std::shared_ptr<TextClient> client = more ? more->text_client.lock() : nullptr;
     if (client) {
-        if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ' || event.text == "\x7f")
-            return false;
+        if (event.text.empty()) return false;
         client->insert(event.text);
         return true;
     }

@@ -398,9 +398,7 @@ void grid_key_down(SheetView& view, SheetCx& cx, ui::KeyEvent& event) {
         if (key == "enter")
             return view.editable() ? begin_cell_edit(view, cx) : move_cursor(view, 1, 0, false);
         if (key == "delete" || key == "backspace") return clear_selection(view, cx);
-        if (!event.text.empty() && static_cast<unsigned char>(event.text[0]) >= ' ' &&
-            event.text[0] != '\x7f')
-            return begin_cell_edit(view, cx, event.text);
+        if (!event.text.empty()) return begin_cell_edit(view, cx, event.text);
     } else if (key == "s") {
         return view.file->start_save(false);
     }
