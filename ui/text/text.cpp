@@ -6,6 +6,7 @@
 #include <limits>
 #include <tuple>
 
+#include "base/text/cut.h"
 #include "ui/text/boundaries.h"
 #include "ui/text/kept.h"
 #include "ui/text/shaped.h"
@@ -87,8 +88,7 @@ Shaped::Shaped(const Text& text, const TextStyle& style, float limit) : colour(s
     size_t run = 0;
     for (size_t begin = 0; begin <= text.text.size() && lines.size() < most;) {
         size_t end = std::min(text.text.find('\n', begin), text.text.size());
-        std::string_view words(text.text.data() + begin, end - begin);
-        if (words.ends_with('\r')) words.remove_suffix(1);
+        const std::string_view words = without_return({text.text.data() + begin, end - begin});
         auto shaped = paragraph(words, shapes_of(text, style, run, begin, begin + words.size()));
         paragraphs_.push_back(shaped);
         const size_t first = lines.size();

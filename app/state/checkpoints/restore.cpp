@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <map>
 #include <set>
 #include <span>
@@ -20,6 +19,7 @@
 #include "base/git/private_store.h"
 #include "base/text/cut.h"
 #include "base/text/line_diff.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 
 namespace zelk::app {
@@ -63,7 +63,7 @@ public:
             const std::vector<std::string_view> words = split(line, ' ');
             const auto known = sizes_.find(std::string(words[0]));
             if (words.size() != 3 || words[1] != "blob" || known == sizes_.end()) return false;
-            std::from_chars(words[2].data(), words[2].data() + words[2].size(), known->second);
+            known->second = read_number<uint64_t>(words[2]).value_or(0);
         }
         for (const Entry& entry : entries)
             if (entry.to) waiting_.push_back(entry.to->id);

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <mutex>
 
 #include "base/crypto/hash.h"
@@ -16,6 +15,7 @@
 #include "base/git/run.h"
 #include "base/text/cut.h"
 #include "base/text/line_diff.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/working_folders.h"
@@ -47,19 +47,6 @@ bool is_ignored(const std::string& folder, const Cancel& cancel) {
     if (!asked) return false;
     const auto said = run(*std::move(asked), {.deadline = Deadline::in(std::chrono::seconds(5))}, cancel);
     return said && said->end.ok();
-}
-
-std::optional<uint64_t> read_number(std::string_view text) {
-    text = trim(text);
-    if (text.starts_with('+')) text.remove_prefix(1);
-    uint64_t number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
-}
-
-// A checkpoint's name begins with its time.
-int64_t time_of(std::string_view id) {
-    return static_cast<int64_t>(read_number(id.substr(0, id.find('-'))).value_or(0));
 }
 
 // So that no more than so much is read at once, the largest files are left out, now and later.
@@ -94,7 +81,7 @@ Result<std::string> take_files(const CheckpointStore& store, git::PrivateStore& 
         });
     };
     const auto known_limit = read_file(store.git_dir + "/limit", 64);
-    leave_out((known_limit ? read_number(*known_limit) : std::nullopt).value_or(kLargestFile));
+    leave_out(read_number<uint64_t>(known_limit.value_or("")).value_or(kLargestFile));
     uint64_t all = 0;
     size_t count = 0;
     for (const git::ChangedPath& change : changes)
@@ -141,7 +128,8 @@ uint64_t size_in_kib(const git::PrivateStore& files) {
     if (said)
         for (std::string_view line : split_lines(*said))
             for (std::string_view name : {"size: ", "size-pack: "})
-                if (line.starts_with(name)) size += read_number(line.substr(name.size())).value_or(0);
+                if (line.starts_with(name))
+                    size += read_number<uint64_t>(line.substr(name.size())).value_or(0);
     return size;
 }
 
@@ -247,8 +235,10 @@ void tend_checkpoint_store(const CheckpointStore& store, const Cancel& cancel) {
         turns.erase(turns.begin(), turns.begin() + static_cast<ptrdiff_t>(count));
         if (files->keep(gone) && !in_use) (void)files->prune(kHour);
     };
-    const auto old = static_cast<size_t>(std::ranges::count_if(
-        turns, [](const std::string& id) { return time_of(id) + kTurnAge < wall_ms(); }));
+    const auto old = static_cast<size_t>(
+        std::ranges::count_if(turns, [](std::string_view id) {  // which begins with its time
+            return take_number<int64_t>(id).value_or(0) + kTurnAge < wall_ms();
+        }));
     if (old == 0 && turns.size() < kManyTurns) return;
     forget(std::max(old, turns.size() > kTurnsKept ? turns.size() - kTurnsKept : 0));
     while (!in_use && turns.size() > 1 && size_in_kib(*files) > kMostKib && !deadline.passed())

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <charconv>
 #include <climits>
 
 #include "base/files/file.h"
@@ -15,6 +14,7 @@
 #include "base/git/object_id.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 
 namespace zelk::app {
 namespace {
@@ -69,8 +69,7 @@ WorkEntry read_work_entry(const Folder& folder, const std::string& name, bool sh
 
 std::optional<bool> is_older(int folder, const std::string& name, std::string_view checkpoint) {
     struct statx status;
-    int64_t made = 0;
-    std::from_chars(checkpoint.data(), checkpoint.data() + checkpoint.size(), made);
+    const int64_t made = take_number<int64_t>(checkpoint).value_or(0);
     if (::statx(folder, name.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
         !(status.stx_mask & STATX_BTIME))
         return {};

@@ -4,16 +4,16 @@
 #include <limits>
 
 #include "base/text/ascii.h"
+#include "base/text/cut.h"
 
 namespace zelk::app {
 
 std::optional<std::string_view> take_line(std::string_view& text) {
     if (text.empty()) return {};
     const size_t end = text.find('\n');
-    std::string_view line = text.substr(0, end);
+    const std::string_view line = text.substr(0, end);
     text.remove_prefix(end == text.npos ? text.size() : end + 1);
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    return line;
+    return without_return(line);
 }
 
 std::string_view take_piece(std::string_view& line) {
