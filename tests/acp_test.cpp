@@ -669,6 +669,8 @@ TEST_F(Acp, LeavesTurnsThatTheNextClientGoesOnWith) {
         (void)client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
         const std::string shown = client.text("agent_message_chunk", session);
         EXPECT_TRUE(shown.ends_with("zelk stopped before this turn finished")) << shown;
+        client.wait_for(R"("refused":true)");  // it didn't fail: it never ran
+        client.forget_updates();
         model.add({.text = "And that."});
         std::string result =
             client.result("session/prompt",

@@ -7,6 +7,7 @@
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "engine/server/plain_text.h"
+#include "engine/sessions/load/turn_builder.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/open_session.h"
 #include "engine/tools/mcp/tool_identities.h"
@@ -79,7 +80,10 @@ std::string shown_output(std::string_view tool, const ToolResult& result, std::s
 }
 
 CallStatus status_of(const ToolResult& result) {
-    if (tools::was_cancelled(result)) return CallStatus::stopped;
+    if (tools::was_cancelled(result) || result.output == sessions::kStoppedWhileRunning)
+        return CallStatus::stopped;
+    if (tools::was_not_executed(result) || result.output == sessions::kStoppedWhileWaiting)
+        return CallStatus::refused;
     return result.failed ? CallStatus::failed : CallStatus::completed;
 }
 

@@ -10,10 +10,6 @@
 namespace zelk::sessions {
 namespace {
 
-constexpr std::string_view kStoppedWhileWaiting =
-    "zelk stopped while this call waited for permission, so it never ran. Make it again if it is still "
-    "needed.";
-
 constexpr std::string_view kResultLost =
     "This result is missing: the saved session was damaged here. Run the tool again if you need it.";
 constexpr std::string_view kPromptLost = "[This message is missing: the saved session was damaged here.]";

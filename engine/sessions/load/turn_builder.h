@@ -15,6 +15,11 @@ inline constexpr std::string_view kStoppedWhileRunning =
     "zelk stopped while this tool was running, so it may have partly run. Check its effects before "
     "running it again.";
 
+// The same of one that waited for its person.
+inline constexpr std::string_view kStoppedWhileWaiting =
+    "zelk stopped while this call waited for permission, so it never ran. Make it again if it is still "
+    "needed.";
+
 // Puts one turn together from the items of the log, in their order. An item that doesn't fit what came before
 // is InvalidConversationFrame: a damaged log never becomes a plausible but wrong conversation. Side items
 // that don't fit are skipped.
