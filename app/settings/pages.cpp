@@ -39,7 +39,8 @@ bool has_words(Phrase label, std::string_view words) {
 }
 
 bool is_named(const SettingsPage& page, std::string_view words) {
-    return has_words(page.label, words) || has_words(page.holds, words);
+    return has_words(page.label, words) ||
+           std::ranges::any_of(page.holds, [&](Phrase held) { return has_words(held, words); });
 }
 
 // What stands on the page under a name that was searched for.

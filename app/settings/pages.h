@@ -19,7 +19,7 @@ struct SettingsPage {
     Phrase group;
     ui::Element (*view)(MainWindow&, Cx&);
     void (*entered)(MainWindow&) = nullptr;  // looks anew at what others may have changed
-    Phrase holds{};                          // the search finds it by that, too
+    Phrase holds[3]{};                       // beside preferences: the search finds it by that, too
     std::string_view badge = {};             // in the list, under the pointer
 };
 std::span<const SettingsPage> settings_pages();  // in the order of the list

@@ -80,9 +80,11 @@ TEST_F(SettingsTest, ASwitchIsFoundByItsNameAndCountsAtOnce) {
     EXPECT_TRUE(window->text_of("settings-page").starts_with("General"));
     window->key("escape");
     EXPECT_NE(window->find("nav-s-about"), nullptr);
-    window->type("telegram");
-    EXPECT_TRUE(window->text_of("settings-list").contains("Connectors"));
-    window->key("escape");
+    for (auto [word, page] : {std::pair("telegram", "Connectors"), {"proxy", "General"}}) {
+        window->type(word);
+        EXPECT_TRUE(window->text_of("settings-list").contains(page)) << word;
+        window->key("escape");
+    }
     window->type("no such thing");
     EXPECT_TRUE(window->text_of("settings-list").contains("No matches"));
     window->key("escape");
