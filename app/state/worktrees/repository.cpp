@@ -87,7 +87,7 @@ Result<GitOutput> run_to_the_end(const GitCaller& caller, const std::string& fol
     if (!end) return cant_run(end.error());
     ::lseek(said.get(), 0, SEEK_SET);
     return GitOutput{{},
-                     read_all(said.get(), 1 << 20).value_or(""),
+                     read_all(said.get(), kMostSaid).value_or(""),
                      end->kind == ChildEnd::Kind::exited ? end->value : -1};
 }
 

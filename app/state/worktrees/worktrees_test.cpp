@@ -223,12 +223,12 @@ TEST_F(WorktreesTest, NeverMergesOverOtherWork) {
               "The main folder is in the middle of another merge or rebase. Finish that first.");
     fs::remove(project() + "/.git/rebase-merge");
     home_.write("My Shop!/.git/hooks/pre-merge-commit",
-                "#!/bin/sh\necho not today >&2\n"
+                "#!/bin/sh\nyes 'all is well' | head -c 2000000 >&2\necho; echo not today >&2\n"
                 "touch .git/index.lock\n"  // another git looks at something, just now
                 "(sleep 0.2; rm .git/index.lock) >/dev/null 2>&1 &\nexit 1\n");
     ::chmod((project() + "/.git/hooks/pre-merge-commit").c_str(), 0700);
     git({"commit", "-q", "--allow-empty", "-m", "on"});
-    EXPECT_EQ(merge(record), "not today");
+    EXPECT_TRUE(merge(record).ends_with("\nnot today")) << "its last words";
     EXPECT_EQ(git({"status", "--porcelain"}), "") << "a merge that a hook stopped is taken back";
     home_.write("My Shop!/.git/index.lock", "");  // a git of somebody else's works there
     EXPECT_EQ(merge(record),
