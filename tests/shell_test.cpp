@@ -175,7 +175,10 @@ TEST_F(Shell, HasTheUsersAliasesFunctionsAndVariables) {
 
 // A virtual environment, for one, is only on the PATH that zelk was started with.
 TEST_F(Shell, FindsWhatThePersonPutOnThePath) {
-    const TempEnvironment path("PATH", "/venv/bin:/usr/bin:/bin:relative:/behind");
+    const std::string started = "/venv/bin:" + folder_.path() + ":/usr/bin:/bin:relative:/behind";
+    const TempEnvironment path("PATH", started.c_str());
+    tool_ = tools::shell_tool(tools::make_workshop(
+        std::make_shared<config::ActiveSettings>(config::LoadedSettings(), folder_.path())));
     folder_.write(".bash_profile", "PATH=/profile:/usr/bin:/bin");
     EXPECT_EQ(run(command("echo $PATH"))["output_delta"].text(),
               "/venv/bin:/profile:/usr/bin:/bin:/behind\n");

@@ -9,6 +9,7 @@
 #include "base/contains.h"
 #include "base/crypto/random.h"
 #include "base/files/home.h"
+#include "base/files/resolve_path.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
@@ -96,22 +97,23 @@ bool is_for_bridge(std::string_view variable) {
 }
 
 // Start-up files often set the PATH anew, Debian's always. What the person has added since, such as a virtual
-// environment, counts in the place where it stood.
-std::string with_own_folders(std::string_view path) {
+// environment, counts in the place where it stood. Not what holds the workspace: agents write there unasked.
+std::string with_own_folders(std::string_view path, std::string_view workspace) {
     const auto folders = split(path, ':');
     std::string before, behind;
     bool in_front = true;
     for (const std::string_view own : split(environment_variable("PATH"), ':')) {
         if (contains(folders, own))
             in_front = false;
-        else if (own.starts_with('/'))
+        else if (own.starts_with('/') && !is_inside(workspace, real_path(std::string(own)).value_or("")))
             in_front ? before.append(own) += ':' : (behind += ':').append(own);
     }
     return before.append(path) + behind;
 }
 
 // The parts of a finished report; none when it isn't one.
-std::shared_ptr<ShellSnapshot> read_report(std::string_view output, std::string_view nonce) {
+std::shared_ptr<ShellSnapshot> read_report(std::string_view output, std::string_view nonce,
+                                           std::string_view workspace) {
     auto mark = [&](std::string_view section) { return fmt::format("ZKSNAP:{}:{}", nonce, section); };
     const std::string names = mark("NAMES"), replay = mark("REPLAY");
     const std::string begin = mark("ENV") + '\0', end = '\0' + mark("END") + '\0';
@@ -138,7 +140,8 @@ std::shared_ptr<ShellSnapshot> read_report(std::string_view output, std::string_
             if (name == "ZDOTDIR") snapshot->zdotdir = item.substr(equals + 1);
             const bool of_one_shell = is_one_of(name, {"PWD", "OLDPWD", "SHLVL", "_"});
             if (name == "PATH")
-                snapshot->environment.push_back("PATH=" + with_own_folders(item.substr(equals + 1)));
+                snapshot->environment.push_back("PATH=" +
+                                                with_own_folders(item.substr(equals + 1), workspace));
             else if (!of_one_shell && !is_for_bridge(item))
                 snapshot->environment.emplace_back(item);
         }
@@ -340,7 +343,7 @@ void LoginShell::capture(const std::string& shell_path) {
                 enough.request();
             } else if (output.find(end, from) != output.npos) {
                 // Commands wait for this, not for the shell's end.
-                if (auto snapshot = read_report(output, nonce)) {
+                if (auto snapshot = read_report(output, nonce, folder_)) {
                     snapshot->shell_path = shell_path;
                     publish(std::move(snapshot));
                     published = true;
