@@ -31,13 +31,11 @@ struct SidebarProject {
 
 // The text and what goes with it. The text input is the view's: it tells what was typed (composer_edited),
 // and takes `text` over whenever `replaced` has changed.
-struct Composer {
+struct Composer : DraftParts {
+    std::string draft;  // whose these are (composer_draft)
     std::string text;
-    std::string offered;                      // what a click put there, as it stood then
-    uint64_t replaced = 0;                    // how often something other than typing changed the text
-    std::vector<std::string> chips;           // "/plan", "$skill"
-    std::vector<std::string> attached_paths;  // absolute, each once
-    std::string draft;                        // whose these are (composer_draft)
+    std::string offered;    // what a click put there, as it stood then
+    uint64_t replaced = 0;  // how often something other than typing changed the text
 
     enum class List { none, commands, files, skills };
     List list = List::none;  // what the composer offers while this is typed…

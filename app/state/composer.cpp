@@ -97,23 +97,22 @@ void note_queue(App& app, const std::string& thread) {
 }
 
 void restore_draft(App& app) {
-    Composer& composer = app.composer;
-    auto& kept = app.backstage->draft_parts;
-    if (const std::string draft = composer_draft(app); draft != composer.draft) {
-        kept[composer.draft] = {std::exchange(composer.chips, {}),
-                                std::exchange(composer.attached_paths, {})};
-        if (const auto own = kept.extract(draft)) add_to_draft(app, draft, own.mapped());
+    const std::string draft = composer_draft(app);
+    if (draft != app.composer.draft) {
+        auto& kept = app.backstage->draft_parts;
+        DraftParts& shown = app.composer;
+        kept[app.composer.draft] = std::exchange(shown, {});
+        shown = std::move(kept[draft]);
     }
-    set_composer_text(app, app.backstage->store.draft(composer_draft(app)));
+    set_composer_text(app, app.backstage->store.draft(draft));
 }
 
 void add_to_draft(App& app, const std::string& draft, const DraftParts& added) {
     const bool shown = draft == composer_draft(app);
     if (shown) app.composer.draft = draft;
-    DraftParts* kept = shown ? nullptr : &app.backstage->draft_parts[draft];
-    for (const std::string& chip : added.chips) add_once(kept ? kept->chips : app.composer.chips, chip);
-    for (const std::string& path : added.attached_paths)
-        add_once(kept ? kept->attached_paths : app.composer.attached_paths, path);
+    DraftParts& parts = shown ? app.composer : app.backstage->draft_parts[draft];
+    for (const std::string& chip : added.chips) add_once(parts.chips, chip);
+    for (const std::string& path : added.attached_paths) add_once(parts.attached_paths, path);
 }
 
 std::string thread_draft(std::string_view id) { return "thread:" + std::string(id); }

@@ -162,11 +162,11 @@ MediaKind media_kind(std::string_view path) {
     return MediaKind::other;
 }
 
-Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& composer) {
+Result<QueuedPrompt> prompt_content(std::string_view text, const DraftParts& draft) {
     Parts parts;
     const std::vector<std::string> servers =
-        composer.chips.empty() ? std::vector<std::string>() : background::mcp_server_names();
-    for (const std::string& chip : composer.chips) {
+        draft.chips.empty() ? std::vector<std::string>() : background::mcp_server_names();
+    for (const std::string& chip : draft.chips) {
         if (auto mode = std::ranges::find(kModes, chip, &Mode::chip); mode != std::end(kModes))
             parts.text(mode->text);
         else if (chip.starts_with('$') && contains(servers, chip.substr(1)))
@@ -179,12 +179,12 @@ Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& compo
     if (is_about_tides(text)) parts.text(kTidesHint);
     if (!text.empty()) parts.text(text);
 
-    const auto images = std::ranges::count(composer.attached_paths, MediaKind::image, media_kind);
+    const auto images = std::ranges::count(draft.attached_paths, MediaKind::image, media_kind);
     const size_t most =
         std::min(kMostImageBytes, kMostBytesTogether / static_cast<size_t>(std::max<ptrdiff_t>(images, 1)));
-    std::string shown = join(composer.chips, " ");
+    std::string shown = join(draft.chips, " ");
     if (!text.empty()) shown.append(shown.empty() ? "" : " ").append(text);
-    for (const std::string& path : composer.attached_paths) {
+    for (const std::string& path : draft.attached_paths) {
         const std::string name = name_in_message(file_name(path));
         if (!shown.empty()) shown += '\n';
         switch (media_kind(path)) {
@@ -206,8 +206,7 @@ Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& compo
                 shown += fmt::format("📎 {}", name);
         }
     }
-    return QueuedPrompt{std::move(shown), parts.take(), std::string(text), composer.chips,
-                        composer.attached_paths};
+    return QueuedPrompt{std::move(shown), parts.take(), std::string(text), draft.chips, draft.attached_paths};
 }
 
 std::string shown_prompt(std::string_view stored) {

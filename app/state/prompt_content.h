@@ -8,7 +8,7 @@ namespace zelk::app {
 
 // What is sent for a text with the composer's chips and attachments, and what the transcript shows of it. The
 // error's text says which file can't go.
-Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& composer);
+Result<QueuedPrompt> prompt_content(std::string_view text, const DraftParts& draft);
 
 // What the transcript showed of a prompt, from the text that the engine keeps of it.
 std::string shown_prompt(std::string_view stored);

@@ -19,9 +19,9 @@ namespace {
 TEST(PromptContent, CarriesChipsTextAndFiles) {
     test::TempFolder home;
     home.write("notes.txt", "x");
-    const Composer composer{.chips = {"/plan", "$review-it", "/plans"},
-                            .attached_paths = {home / "notes.txt"}};
-    auto prompt = prompt_content("go", composer);
+    const DraftParts draft{.chips = {"/plan", "$review-it", "/plans"},
+                           .attached_paths = {home / "notes.txt"}};
+    auto prompt = prompt_content("go", draft);
     ASSERT_TRUE(prompt);
     EXPECT_EQ(prompt->text, "/plan $review-it /plans go\n📎 notes.txt");
     auto parts = json::Document::parse(prompt->content);

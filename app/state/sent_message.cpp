@@ -81,12 +81,11 @@ void send_again(App& app, const std::string& message) {
     SentMessage sent = split_message(message);
     Composer& composer = app.composer;
     const std::string text = composer.text;
-    auto chips = std::exchange(composer.chips, take_chips(sent.text)),
-         files = std::exchange(composer.attached_paths, {});
+    DraftParts& shown = composer;
+    DraftParts own = std::exchange(shown, {take_chips(sent.text), {}});
     for (const std::string& file : sent.files) (void)attach_if_there(app, file);
     submit_composer_message(app, sent.text);
-    composer.chips = std::move(chips);
-    composer.attached_paths = std::move(files);
+    shown = std::move(own);
     if (composer.text != text) set_composer_text(app, text);
 }
 

@@ -131,8 +131,10 @@ struct QueuedPrompt {
     std::vector<std::string> chips, attached_paths;
 };
 
+// What stands beside the text of a draft.
 struct DraftParts {
-    std::vector<std::string> chips, attached_paths;
+    std::vector<std::string> chips;           // "/plan", "$skill"
+    std::vector<std::string> attached_paths;  // absolute, each once
 };
 
 enum class LastTurn : uint8_t { none, completed, stopped, failed };  // stopped: by the person
