@@ -102,7 +102,10 @@ Result<int> draft(const Invocation& invocation, bool pr) {
     }
     const auto guard = TRY(InterruptGuard::install());
     const string folder = TRY(current_folder());
-    if (pr && ask_git(folder, {"rev-parse", "--is-inside-work-tree"}, guard->cancel()) != "true") {
+    const bool can_draft =
+        !pr || ask_git(folder, {"rev-parse", "--is-inside-work-tree"}, guard->cancel()) == "true";
+    if (guard->interrupted()) guard->end_interrupted();
+    if (!can_draft) {
         TRY(write_err("zelk pr: requires running inside a git repository\n"));
         return 1;
     }
