@@ -281,9 +281,11 @@ TEST_F(Control, KeepsAConversationThatCannotBeSaved) {
     const TempFolder place;
     ReleaseServer releases;
     const std::string program = updated_program(place, releases);
-    far = std::chrono::milliseconds(100);  // its answers are on their way when the update is there
+    // When the update is there a command runs still, and the terminal's answers are on their way.
+    far = std::chrono::milliseconds(100);
+    model.add({.calls = {{"shell", R"({"action":"run","yield_time_ms":300,"command":"sleep 12"})"}}});
     auto zelk =
-        start({}, program,
+        start({"--full-access"}, program,
               {"ZELK_TEST_UPGRADE_BASE_URL=" + releases.address(), "ZELK_TEST_UPGRADE_IDLE_QUIET_MS=1"});
     model.add({.text = "Hi there."});
     std::ofstream(home / ".zelk/sessions") << "in the way";

@@ -28,7 +28,7 @@ using Tone = Notice::Tone;
 using upgrade::Standing;
 
 constexpr int64_t kFirstLookMs = 10'000;  // the start has other things to do
-constexpr int64_t kHalfTypedMs = 500;
+constexpr int64_t kLookAgainMs = 2000;
 
 int64_t test_ms(TestSwitch name, int64_t otherwise) {
     const auto wish = read_number<uint32_t>(test_switch(name));
@@ -190,9 +190,9 @@ void UpdateRestart::follow() {
     } else if (tried_ || !face_.settings->now()->settings.auto_upgrade) {
         return quiet_.at({});
     }
-    // Nothing tells when that is over, as where the terminal's answer was on its way.
-    if (face_.half_typed) return quiet_.at(Deadline::in_ms(kHalfTypedMs));
-    if (!is_quiet()) return quiet_.at({});
+    // Some things end without a word: a command in the background, a wait for the terminal's answer.
+    if (!is_quiet())
+        return quiet_.at(works() || face_.half_typed ? Deadline::in_ms(kLookAgainMs) : Deadline());
     if (!asked) {
         const int64_t since =
             std::max(ready_since_ms_, face_.layers.typed_ms()) + quiet_ms() - monotonic_ms();
