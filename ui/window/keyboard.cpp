@@ -227,7 +227,7 @@ int Scene::Inside::first_spot() const {
     return from;
 }
 
-// Of what the focus lies in, else of the largest that scrolls: mostly one writes below what one reads.
+// Of what scrolls nearest around the focus: mostly one writes below what one reads.
 bool Scene::Inside::turn_page(bool back) {
     constexpr float kStays = 40;  // to go on reading
     const auto room = [this](int i) {
@@ -236,11 +236,14 @@ bool Scene::Inside::turn_page(bool back) {
         return scrolls && spots[i].unseen < 0 ? spots[i].box.width * spots[i].box.height : 0;
     };
     const int from = std::max(first_spot(), open_menu());
-    const std::vector<int> around = focus_path();
-    const auto own = std::ranges::find_if(around, [&](int i) { return i >= from && room(i) > 0; });
-    int page = own == around.end() ? -1 : *own;
-    for (int i = from; own == around.end() && i < static_cast<int>(spots.size()); ++i)
-        if (room(i) > (page < 0 ? 0 : room(page))) page = i;
+    int page = -1;
+    const auto look_in = [&](int spot) {
+        for (int i = spot; i < spots[spot].end; ++i)
+            if (room(i) > (page < 0 ? 0 : room(page))) page = i;
+    };
+    for (int around : focus_path())
+        if (page < 0 && around >= from) look_in(around);
+    if (page < 0) look_in(from);
     if (page < 0) return false;
     const float way = std::max(spots[page].box.height - kStays, kStays);
     return scroll(spots[page], {0, back ? way : -way}, true);

@@ -469,7 +469,7 @@ TEST(Keys, BindingsHaveTheirTurnByDepthAndAge) {
 }
 
 TEST_F(SceneTest, PageKeysTurnWhatOneReads) {
-    Scroll page, list;
+    Scroll page, list, larger;
     const Focus field, entry;
     open([&](const Context&) {
         return row()
@@ -478,7 +478,8 @@ TEST_F(SceneTest, PageKeysTurnWhatOneReads) {
             .child(column()
                        .fill_rest()
                        .child(column().fill_rest().scroll_y(page).child(row().height(900).rigid()))
-                       .child(row().focus(field).height(50).rigid()));
+                       .child(row().focus(field).height(50).rigid()))
+            .child(column().width(200).rigid().scroll_y(larger).child(row().height(900).rigid()));
     });
     const auto press = [&](Focus focus, const char* key) {
         window_->focus(focus);
@@ -489,6 +490,7 @@ TEST_F(SceneTest, PageKeysTurnWhatOneReads) {
     EXPECT_EQ(press(field, "pagedown"), std::pair(210.f, 0.f)) << "it stands beside it";
     EXPECT_EQ(press(entry, "pagedown"), std::pair(210.f, 260.f)) << "it stands in it";
     EXPECT_EQ(press(field, "pageup"), std::pair(0.f, 260.f));
+    EXPECT_EQ(larger.offset().y, 0);
 }
 
 TEST_F(SceneTest, TheWheelGlidesAndStopsAtTheEnds) {
