@@ -74,6 +74,11 @@ private:
         if (auto* change = std::get_if<FileMutation>(&action_.detail)) return decide_change(*change);
         if (auto* typed = std::get_if<TypedInput>(&action_.detail); typed && is_denied_line(*typed))
             return refuse(PermissionOutcome::policy_denied);
+        if (auto* command = std::get_if<CommandAction>(&action_.detail);
+            command && command->plan && std::ranges::any_of(command->plan->reads, [&](auto& read) {
+                return rule_to_read(read.real) == Rule::deny;
+            }))
+            return refuse(PermissionOutcome::policy_denied);
 
         // Every target must be allowed, and there must be one: what names nothing is undecided.
         bool asked = false, allowed = !action_.targets.empty(), by_grant = false;
@@ -230,10 +235,13 @@ private:
         return open;
     }
 
+    static Action reading(const std::string& path) {
+        return {.tool = "read_file", .kind = "read", .targets = {path}, .read_only = true};
+    }
+    std::optional<Rule> rule_to_read(const std::string& path) const { return rule_of(reading(path), path); }
     bool may_read_file(const std::string& path) const {
-        const Action read{.tool = "read_file", .kind = "read", .targets = {path}, .read_only = true};
-        auto rule = rule_of(read, path);
-        return rule != Rule::deny && (rule != Rule::ask || is_granted_now(read, path));
+        const auto rule = rule_to_read(path);
+        return rule != Rule::deny && (rule != Rule::ask || is_granted_now(reading(path), path));
     }
 
     const Action& action_;

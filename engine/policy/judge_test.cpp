@@ -183,6 +183,16 @@ TEST(Judge, DeniesWhatOthersStart) {
     const Permissions no_push = with_rules({{"*", "*", Rule::allow}, {"bash", "git push*", Rule::deny}});
     for (std::string_view command : {"git -C x push", "git --no-pager -c a.b=c push origin"})
         EXPECT_EQ(judged(shell(std::string(command)), no_push).decision, Decision::refuse) << command;
+    // "push *" is also about a push of all.
+    const Permissions narrow = with_rules({{"*", "*", Rule::allow},
+                                           {"bash", "git push *", Rule::deny},
+                                           {"bash", "make *", Rule::deny},
+                                           {"bash", "cat *", Rule::deny}});
+    for (std::string_view command : {"git push", "sudo git push", "git -C x push", "make", "cd x && make"})
+        EXPECT_EQ(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
+    for (std::string_view command :
+         {"sudo apt install make", "git pushx", "git commit -m $(cat <<E\nx\nE\n)"})
+        EXPECT_NE(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
     // Text for a program is no command; what can't be told isn't allowed either.
     EXPECT_EQ(judged(shell("cat <<E\nrm x\nE"), permissions).decision, Decision::ask);
     EXPECT_EQ(judged(shell("$X x"), permissions).decision, Decision::ask);
@@ -332,7 +342,7 @@ TEST(Judge, PlansShowOnlyTheSessionsFolders) {
                           Case{"git status --ignored", "work", {}, question, yes},
                           Case{"git status -v", "work", {}, question, question},
                           Case{"cat file", "work", {}, question, yes},
-                          Case{"cat .env", "work", keep, question, question},
+                          Case{"cat .env", "work", keep, question, no},
                           Case{"cat link/file", "work", {}, question, question},
                           Case{"grep -r one", "work", {}, question, yes},
                           Case{"grep -r one", "work", keep, question, question},
@@ -620,6 +630,20 @@ TEST_F(OwnFilesInTheWorkspace, AndRulesForReadingHoldForSearches) {
     EXPECT_TRUE(inner.contains(home_ / "private/a"));
     EXPECT_FALSE(inner.contains(home_ / "private/.env"));
     EXPECT_TRUE(all.below(home_ / ".zelk/keys.json").contains(home_ / ".zelk/keys.json"));
+}
+
+TEST_F(OwnFilesInTheWorkspace, AndRulesForReadingHoldForCat) {
+    permissions_.rules = {{"bash", "*", Rule::allow}, {"read", "secret/**", Rule::deny}};
+    home_.write("secret/a", "");
+    home_.write("b", "");
+    const auto decided = [&](const char* line) {
+        Action action = command(line);
+        plan_without_shell(std::get<CommandAction>(action.detail), auto_, Cancel::never());
+        return judged(action, permissions_, auto_).decision;
+    };
+    for (const char* line : {"cat secret/a", "grep -rn x secret | head -n 3"})
+        EXPECT_EQ(decided(line), Decision::refuse) << line;
+    for (const char* line : {"cat b", "ls secret"}) EXPECT_EQ(decided(line), Decision::run) << line;
 }
 
 TEST(Judge, WithoutAnAnswerNothingRuns) {

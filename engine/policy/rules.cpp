@@ -96,13 +96,23 @@ public:
 
     bool match(std::string_view pattern) {
         if (!read_) read(line_ ? *line_ : CommandLine(target_));
-        return std::ranges::any_of(lines_,
-                                   [&](const std::string& line) { return matches_value(pattern, line); });
+        const auto names_one = [&](const Texts& lines) {
+            return std::ranges::any_of(lines, [&](auto& line) { return matches_value(pattern, line); });
+        };
+        if (names_one(lines_)) return true;
+        if (!pattern.ends_with(" *")) return false;
+        // "git push *" is about "git push", too. One word may be anything's argument, and "cat" alone reads
+        // what the line itself gives it.
+        pattern.remove_suffix(2);
+        if (find_program(pattern).is & Program::filters) return false;
+        return names_one(pattern.contains(' ') ? lines_ : commands_);
     }
 
 private:
     void read(const CommandLine& line) {
         read_ = true;
+        for (const ShellReading::Command& command : line.reading().commands)
+            commands_.push_back(join(command.words, " "));
         for (const Texts& words : line.started()) {
             const std::string_view name = program_name(words[0]);
             lines_.push_back(join(words, " "));
@@ -122,7 +132,7 @@ private:
     std::string_view target_;
     const CommandLine* line_ = nullptr;
     bool read_ = false;
-    Texts lines_;
+    Texts lines_, commands_;  // commands_: without those that others start
 };
 
 }  // namespace
