@@ -7,6 +7,7 @@
 #include "base/contains.h"
 #include "base/json/json.h"
 #include "base/net/url.h"
+#include "base/text/cut.h"
 #include "engine/config/agent_bridge.h"
 #include "engine/config/environment.h"
 #include "engine/config/key_files.h"
