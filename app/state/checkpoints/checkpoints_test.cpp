@@ -258,6 +258,10 @@ TEST_F(CheckpointsTest, SaysWhyThereIsNoUndo) {
     ASSERT_TRUE(record);
     EXPECT_EQ(record->skipped, 1);
     EXPECT_EQ(shown(record), "");
+    std::ofstream(from->store.git_dir + "/limit") << "+30000000\n";  // by hand
+    const auto larger = start();
+    project_.write("huge", "");
+    EXPECT_EQ(shown(end(larger)), "huge ");
 }
 
 // What no snapshot held may look new when the turn has ended. An undo that removed it would lose it.

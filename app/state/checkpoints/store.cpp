@@ -16,6 +16,7 @@
 #include "base/text/cut.h"
 #include "base/text/line_diff.h"
 #include "base/text/number.h"
+#include "base/text/take_start.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/working_folders.h"
@@ -80,8 +81,10 @@ Result<std::string> take_files(const CheckpointStore& store, git::PrivateStore& 
             return !change.known;
         });
     };
-    const auto known_limit = read_file(store.git_dir + "/limit", 64);
-    leave_out(read_number<uint64_t>(known_limit.value_or("")).value_or(kLargestFile));
+    const std::string stored = read_file(store.git_dir + "/limit", 64).value_or("");
+    std::string_view largest = trim(stored);  // somebody may have written it by hand
+    take_start(largest, "+");
+    leave_out(read_number<uint64_t>(largest).value_or(kLargestFile));
     uint64_t all = 0;
     size_t count = 0;
     for (const git::ChangedPath& change : changes)
