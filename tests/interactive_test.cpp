@@ -791,6 +791,14 @@ TEST_F(Interactive, TakesPicturesFromTheTerminalsClipboard) {
         zelk->type(packet("OK") + packet("DATA", type, data) + packet("DONE"));
         EXPECT_TRUE(zelk->shows(shown)) << zelk->screen();
     }
+    model.add({.text = "Seen."});
+    zelk->type("\r");
+    ASSERT_TRUE(zelk->shows("Seen.")) << zelk->screen();
+    ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("to interrupt"); }));
+    zelk->type("/quit\r");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+    zelk = start({"--resume", "last"});
+    EXPECT_TRUE(zelk->shows("┃ [Image 1] words")) << "no file is needed to keep it: " << zelk->screen();
 }
 
 TEST_F(Interactive, PromptsThatWaitAreNeverLost) {

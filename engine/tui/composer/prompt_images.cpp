@@ -1,5 +1,7 @@
 #include "engine/tui/composer/prompt_images.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <set>
 
@@ -161,6 +163,7 @@ Result<UserContent> prompt_content(const TextBuffer& buffer, const std::string& 
             while (taken.contains(next)) ++next;
             image.id = next++;
         }
+        if (image.path.empty()) image.path = fmt::format("{}{}", conversation::kInlineImage, image.id);
         content.text.append(prompt.text, at, placeholder.start - at);
         content.text += conversation::image_label(image.id);
         at = placeholder.end;
