@@ -109,6 +109,21 @@ TEST_F(FirstModel, IsOfferedByACommandBehindThePromptThatCameBack) {
     EXPECT_TRUE(zelk->shows("hello!")) << zelk->screen();
 }
 
+TEST_F(FirstModel, IsKnownInASessionThatWasThereBefore) {
+    auto zelk = start({});
+    ASSERT_TRUE(zelk->shows("esc to set up later · explore")) << zelk->screen();
+    zelk->type("\x1b[27u/provider late\r");
+    ASSERT_TRUE(zelk->shows("unknown provider late")) << zelk->screen();
+    this->zelk.home.write(".zelk/settings.json",
+                          R"({"models":{"late":"tiny/model"},"providers":{"late":{"base_url":")" +
+                              server.url("/v1") +
+                              R"(","protocol":"openai-chat-completions","auth":{"type":"none"}}}})");
+    zelk->type("/provider\r");
+    ASSERT_TRUE(zelk->shows("  late ")) << zelk->screen();
+    zelk->type("\x1b[27u/provider late\r");
+    EXPECT_TRUE(zelk->shows("Switched to late with tiny/model.")) << zelk->screen();
+}
+
 TEST_F(FirstModel, IsConnectedByACommand) {
     auto login = start({"login"});
     ASSERT_TRUE(login->shows("3. Model server on this computer")) << login->screen();

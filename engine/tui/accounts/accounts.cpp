@@ -36,6 +36,9 @@ using providers::Account;
 using providers::Team;
 using Source = CredentialSource;
 
+// Another face may have connected something since this program began.
+const Texts kConnectionKeys{"providers", "models"};
+
 // How the login of a plan is ended, while that connection is looked at.
 std::vector<std::string> about_google(const ListView::Item& item) {
     if (item.value != ListView::Value(std::to_underlying(ConnectStep::google))) return {};
@@ -171,9 +174,12 @@ void Accounts::choose_provider(std::string_view argument) const {
         if (go(*account, way, argument, false)) return;
         return say(Tone::warning, {}, "usage: /provider [brantel|google|codex|grok|NAME] [api-key]");
     }
-    const auto settings = face_.settings->now();
-    const auto bound = config::bind_provider(
-        {.kind = ProviderKind::connection, .connection = std::string(word)}, settings->settings.connections);
+    const auto bind = [&] {
+        return config::bind_provider({.kind = ProviderKind::connection, .connection = std::string(word)},
+                                     face_.settings->now()->settings.connections);
+    };
+    auto bound = bind();
+    if (!bound && face_.settings->reload(kConnectionKeys)) bound = bind();
     if (!bound || !way.empty()) return say(Tone::warning, "provider", config::unknown_provider_text(word));
     activate(*bound, std::nullopt);
 }
@@ -209,8 +215,11 @@ void Accounts::open_list(std::function<void(const AccountFacts&)> open) const {
     auto started = face_.jobs.start(
         "accounts",
         [open = std::move(open), provider = tab().model().provider,
-         settings = face_.settings->now()](const Jobs::Running& cancel) -> Jobs::Done {
-            return [open, facts = look_at_accounts(provider, settings->settings, cancel)] { open(facts); };
+         settings = face_.settings](const Jobs::Running& cancel) -> Jobs::Done {
+            (void)settings->reload(kConnectionKeys);
+            return [open, facts = look_at_accounts(provider, settings->now()->settings, cancel)] {
+                open(facts);
+            };
         });
     if (!started)
         say(Tone::error, "auth", "Authentication sources could not be checked. The picker remains closed.");
