@@ -6,6 +6,7 @@
 
 #include <cerrno>
 
+#include "base/files/image_type.h"
 #include "base/process/child.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
@@ -59,6 +60,8 @@ Result<std::string> read_desktop_clipboard(ClipboardKind kind, const Cancel& can
     }
     if (read->out_cut) return fail("ReadTooLarge");
     if (read->stop == RunResult::Stop::timeout) return fail("ReadTimedOut");
+    // Where xclip itself holds a text, it gives that as an image, too.
+    if (read->end.ok() && image && image_type(read->out).empty()) return std::string();
     if (read->end.ok()) return std::move(read->out);
     const std::string_view said = trim(read->err);
     if (read->end.value == 1 && said.starts_with("Error: target ") && said.ends_with(" not available"))

@@ -19,7 +19,10 @@ TEST(DesktopClipboard, IsReadByXclip) {
         return read ? *read : std::string(read.error().name);
     };
     EXPECT_EQ(answer("printf 'two\\nlines\\n'"), "two\nlines\n");
-    EXPECT_EQ(answer("echo \"$*\"", ClipboardKind::image), "-selection clipboard -o -t image/png\n");
+    EXPECT_EQ(answer("[ \"$*\" = '-selection clipboard -o -t image/png' ] && printf '\\211PNG\\r\\n\\032\\n'",
+                     ClipboardKind::image),
+              "\x89PNG\r\n\x1a\n");
+    EXPECT_EQ(answer("echo words", ClipboardKind::image), "") << "as it does with its own text";
     EXPECT_EQ(answer("echo 'Error: target STRING not available' >&2; exit 1"), "");
     EXPECT_EQ(answer("echo \"Error: Can't open display\" >&2; exit 1"), "ReadFailed");
     std::string large = "ReadTimedOut";  // as it may be where the machine is busy
