@@ -1,11 +1,13 @@
 #include "app/chat/request_card.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "app/chat/chat_memory.h"
 #include "app/chat/composer_view.h"
 #include "app/markdown/render.h"
 #include "app/parts/commands.h"
+#include "app/state/composer.h"
 #include "app/state/turn.h"
 #include "base/contains.h"
 #include "base/text/interface_language.h"
@@ -64,6 +66,10 @@ bool answer_with(MainWindow& window, Cx& cx, const std::string& option) {
         std::ranges::any_of(request->options, [&](const PermissionOption& one) {
             return one.option_id == option && one.name == conversation::kSwitchModel;
         });
+    if (ends_for_another) {  // else what waits begins now, and would be what the other model is asked
+        ThreadState& thread = *current_thread(window.app);
+        take_back(window.app, thread.id, std::exchange(thread.queued_prompts, {}));
+    }
     answer_permission(window.app, option);
     if (!waiting_request(window)) window.app.focus_composer = true;
     if (ends_for_another) command_of("zelk_extras::RetryWithModel").run(window, cx);

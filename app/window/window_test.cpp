@@ -93,6 +93,26 @@ TEST_F(MainWindowTest, AClickTakesBackWhatATurnDid) {
     threads.erase("other");
 }
 
+// What waits was written to follow the answer, which another model is to give.
+TEST_F(MainWindowTest, WhoSwitchesToAnotherModelGetsBackWhatWaits) {
+    home.write("work/notes.txt", "");
+    connect_provider();
+    // As the engine asks when the credits are used up.
+    model.add({.calls = {{"ask_user_question", R"({"questions":[{"question":"What now?","options":[)"
+                                               R"({"label":"Switch to another model"},)"
+                                               R"({"label":"Cancel this turn"}]}]})"}}});
+    for (const char* answer : {"Well.", "Then."}) model.add({.text = answer});
+    open();
+    say("what do I need?");
+    ASSERT_TRUE(sees("request", "Switch to another model"));
+    say("and then?");
+    const auto thread = [&]() -> const ThreadState& { return *current_thread(std::as_const(main->app)); };
+    ASSERT_TRUE(window->wait_for([&] { return !thread().queued_prompts.empty(); }));
+    EXPECT_TRUE(click_answer("q-" + thread().pending_permission()->options[0].option_id));
+    ASSERT_TRUE(window->wait_for([&] { return !thread().running; }));
+    EXPECT_EQ(main->app.composer.text, "and then?");
+}
+
 TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
     home.write("work/notes.txt", "");
     connect_provider();
