@@ -233,8 +233,10 @@ TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
     terminal.type("a long thought on shot.png\r");
     wait_for_hook();
     EXPECT_TRUE(terminal.shows("┋ a long thought on")) << terminal.screen();
+    terminal.type("more of it\r");
+    ASSERT_TRUE(terminal.shows("┋ more of it")) << terminal.screen();
     terminal.type("\x03");
-    EXPECT_TRUE(terminal.shows("┃ a long thought on [Image 2]"))  // and not only its name
+    EXPECT_TRUE(terminal.shows("┃ a long thought on [Image 2]\n┃\n┃ more of it"))  // and not only its name
         << "said, and to be sent again: " << terminal.screen();
     EXPECT_TRUE(terminal.screen().contains("┃ a long thought on [Image 1]")) << terminal.screen();
     terminal.type("/new\r");
@@ -243,7 +245,8 @@ TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
     wait_for_hook();
     terminal.type("/new\r");
     EXPECT_TRUE(terminal.shows("Your last prompt had not started, so it was not sent.")) << terminal.screen();
-    EXPECT_TRUE(terminal.shows("┃ a long thought on [Image 3], and on")) << terminal.screen();
+    EXPECT_TRUE(terminal.shows("┃ a long thought on [Image 3]\n┃\n┃ more of it, and on"))
+        << terminal.screen();
     terminal.type("/version\r");  // no part of it
     EXPECT_TRUE(terminal.shows("version: ")) << terminal.screen();
     terminal.type("/quit\r");

@@ -204,6 +204,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
             bring_back(*end->unrecorded);
             if (const uint64_t input = end->unrecorded->input_id) queue_.keep_undelivered({input});
         }
+        for (const UserContent& prompt : std::exchange(stopped_too_, {})) bring_back(prompt);
         if (end->error && *end->error == "MissingCredentials") unanswerable_ = prompt_.composer().text();
         if (work_ && (end->outcome == agent::TurnEnd::Outcome::completed) == models_.offered().needs_sign_in)
             models_.ask();  // the login may have ended or come back meanwhile
@@ -324,7 +325,7 @@ UnsentPrompts AgentTab::leave() {
     if (child_) return queue_.unsent();  // its team ends it
     follow_composer();
     if (work_) work_->worker().rest();
-    cancel();
+    stop();
     return queue_.unsent();
 }
 
@@ -340,10 +341,20 @@ void AgentTab::start(agent::PromptBegun begun) {
     broken_off_ = false;
 }
 
-void AgentTab::cancel() {
+void AgentTab::stop() {
     if (!running()) return;
     status_.stopping = true;
     agent_->stop();
+}
+
+void AgentTab::cancel() {
+    // No turn will hold a prompt that hooks still hear: what waits behind it was written to follow it.
+    if (work_ && running() && queue_.holds_back())
+        for (const sessions::Mail& mail : session_->inbox->waiting())
+            if (auto back = mail.from == SteeringSource::user ? session_->inbox->take_back(mail.number)
+                                                              : std::nullopt)
+                stopped_too_.push_back(std::move(back->content));
+    stop();
 }
 
 void AgentTab::help(sessions::SteeringDecision::Kind how) {

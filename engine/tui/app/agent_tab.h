@@ -131,6 +131,7 @@ private:
     void take(const agent::SessionEvent& event);
     void shorten_transcript(size_t most_bytes);
     void rest();
+    void stop();  // what runs
     void help(sessions::SteeringDecision::Kind how);
 
     Transcript transcript_;
@@ -143,6 +144,7 @@ private:
     std::shared_ptr<const agent::AgentSession> session_;  // as it was opened
     std::string session_id_, title_, preview_, first_prompt_;
     std::optional<std::string> unanswerable_;
+    std::vector<UserContent> stopped_too_;
     std::string returned_;
     std::shared_ptr<providers::Provider> provider_;
     std::shared_ptr<sessions::OpenSession> store_;

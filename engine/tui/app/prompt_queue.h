@@ -31,6 +31,7 @@ public:
     UnsentPrompts unsent() const;
     // One that its turn has taken, while hooks still think about it.
     void hold_back(UserContent prompt) { at_hooks_ = std::move(prompt); }
+    bool holds_back() const { return at_hooks_.has_value(); }
     std::optional<UserContent> release() { return std::exchange(at_hooks_, std::nullopt); }
 
     // Prompts that an earlier process never came to stand in the composer. Until they are sent or deleted
