@@ -5,6 +5,7 @@
 
 #include "base/process/heap.h"
 #include "base/text/cut.h"
+#include "base/text/redaction/secrets.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/load/rebuild.h"
@@ -146,9 +147,11 @@ ShownTitle title_from(const History& history) {
 
     ShownTitle shown{.from_text = true};
     size_t lines = 0;
-    for (std::string_view line : split(prompt->text, '\n')) {
-        line = trim(line);
-        if (line.empty()) continue;
+    for (std::string_view written : split(prompt->text, '\n')) {
+        written = trim(written);
+        if (written.empty()) continue;
+        // Lists, notifications and the title bars of terminals show it.
+        const std::string line = redact_secrets(written.substr(0, safe_cut(written, 4 * kMost)));
         if (++lines == 1) {
             shown.title = utf8_prefix(collapse_white_space(line), kMost);
             shown.preview = utf8_prefix(line, kMost);
