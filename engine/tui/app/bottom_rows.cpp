@@ -1,7 +1,6 @@
 #include "engine/tui/app/bottom_rows.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "base/files/home.h"
@@ -52,11 +51,16 @@ bool BottomRows::moves() const {
 }
 
 void BottomRows::add_status(const Theme& theme, std::vector<Line>& rows) const {
-    const AgentTab& tab = face_.agents.shown();
+    AgentTab& tab = face_.agents.shown();
     const auto [columns, height] = face_.screen.size();
     const bool roomy = height >= 16;
     if (roomy) rows.push_back({});
-    std::vector<std::string> waiting = tab.queue().texts();
+    std::vector<std::string> waiting;
+    auto add_waiting = [&](AgentTab& agent) {
+        for (const std::string& prompt : agent.queue().texts())
+            waiting.push_back(agent.transcript().in_short(prompt));
+    };
+    add_waiting(tab);
     const bool opening = !tab.is_open() && !waiting.empty();
     const bool runs = tab.running() && !cards_.open(face_.agents.shown_id());
     Line row;
@@ -70,8 +74,7 @@ void BottomRows::add_status(const Theme& theme, std::vector<Line>& rows) const {
         rows.push_back(std::move(row));
         if (roomy) rows.push_back({});
     }
-    if (const AgentTab& next = face_.agents.for_prompts(); &next != &tab)
-        std::ranges::move(next.queue().texts(), std::back_inserter(waiting));
+    if (AgentTab& next = face_.agents.for_prompts(); &next != &tab) add_waiting(next);
     queue_rows(waiting, columns, theme, rows);
 }
 

@@ -617,6 +617,16 @@ size_t Transcript::memory() const {
     return bytes;
 }
 
+std::string Transcript::in_short(std::string_view prompt) const {
+    std::string text;
+    size_t at = 0;
+    for (const PromptMark& paste : state_->pastes_in(prompt)) {
+        text.append(prompt.substr(at, paste.start - at)).append(paste.shown);
+        at = paste.end;
+    }
+    return text.append(prompt.substr(at));
+}
+
 void Transcript::know_paste(std::string label, std::shared_ptr<const std::string> content) {
     constexpr size_t kMost = 16;  // they wait for their prompts' turns
     auto& pastes = state_->pastes;

@@ -34,7 +34,8 @@ public:
     void apply(const agent::SessionEvent& event);
     // In prompts that come now, the label stands for it.
     void know_paste(std::string label, std::shared_ptr<const std::string> content);
-    void hold(std::span<const std::string> calls);  // these wait for leave, and no others
+    std::string in_short(std::string_view prompt) const;  // with the labels
+    void hold(std::span<const std::string> calls);        // these wait for leave, and no others
     void add_notice(Notice notice);
     void add_notice(std::string text) {
         add_notice(Notice{.title = {}, .text = std::move(text), .extra = {}});

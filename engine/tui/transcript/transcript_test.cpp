@@ -78,6 +78,8 @@ TEST(Transcript, ShowsALongPasteByItsLabel) {
     Transcript transcript;
     transcript.set_layout(60, built_in_theme(true));
     transcript.know_paste("[Pasted text #1, 2 lines]", std::make_shared<const std::string>("one\ntwo\n"));
+    EXPECT_EQ(transcript.in_short("See one\ntwo\nhere"), "See [Pasted text #1, 2 lines]here")
+        << "as it waits";
     transcript.apply(agent::PromptBegun{.prompt = {.text = "See one\ntwo\n and say\none\ntwo"}});
     EXPECT_EQ(screen(transcript), "┃ See [Pasted text #1, 2 lines] and say\n┃ [Pasted text #1, 2 lines]\n");
 }
