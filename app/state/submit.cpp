@@ -127,10 +127,7 @@ bool send_message_to_thread(App& app, const std::string& id, const Message& mess
     if (!prepare_worktree_for_message(app, thread.folder)) return false;
     if (!can_hear(app, thread)) return false;
     const std::string text(trim(message.text));
-    Composer parts;
-    parts.chips = message.chips;
-    parts.attached_paths = message.attached_paths;
-    auto prompt = prompt_content(text, parts);
+    auto prompt = prompt_content(text, {message.chips, message.attached_paths});
     if (!prompt) {
         app.notice = prompt.error().text;
         return false;
