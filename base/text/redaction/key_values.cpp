@@ -69,7 +69,7 @@ bool is_everyday(std::string_view key, std::string_view separator, std::string_v
     const std::string_view behind = rest.substr(value.size());
     if (name > 0 && value.substr(name).starts_with('(') && behind.starts_with(','))
         return true;  // make(a, b)
-    if (separator == "= " && behind.starts_with(';') && value.find_first_of("/+") == value.npos)
+    if (separator == "= " && behind.starts_with(';') && value.find_first_of("/+0123456789") == value.npos)
         return true;  // a statement, where texts have quotes
     if (value.starts_with("${") && std::ranges::all_of(value.substr(2), is_word_byte) &&
         token_end(rest, value.size() + 1) == value.size() + 1)

@@ -43,6 +43,7 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
              Case{"machine h login me password hunter2", "machine h login me password [redacted]"},
              Case{"AWS Secret Access Key [None]: hunter2", "AWS Secret Access Key [None]: [redacted]"},
              Case{"accessKey = a/b; AccountKey=a+b==", "accessKey = [redacted]; AccountKey=[redacted]"},
+             Case{"Password = hunter2; Server = h", "Password = [redacted]; Server = h"},
              Case{"sshpass -p hunter2 ssh h", "sshpass -p [redacted] ssh h"},
              Case{"curl -b 'id=hunter2' x", "curl -b 'id=[redacted]' x"},
              Case{R"("auth": "bWU6aHVudGVyMg==")", R"("auth": "[redacted]")"},
