@@ -45,9 +45,8 @@ constexpr LaunchFailure kLaunchFailures[] = {
     {"NoRememberedSession",
      "zelk: no remembered session for this workspace; choose one with zelk -r or zelk --resume <id>"},
     {"SessionBusy",
-     "zelk: another zelk process may be using this session (running or suspended); check the window and "
-     "other "
-     "terminals or run jobs, then use fg or quit that process"},
+     "zelk: another zelk process may be using this session (running or suspended); check other terminals or "
+     "run jobs, then use fg or quit that process"},
     {"OneOffSessionNotResumable",
      "zelk: subagent child sessions cannot be resumed directly; message the named agent from its parent "
      "session"},
