@@ -92,10 +92,14 @@ std::vector<RemoteProject> remote_projects(AppStore& store) {
         return place->second;
     };
     const std::string worktrees = store.pref("worktrees");
-    for (const sessions::IndexEntry* thread : threads)
-        if (const size_t place = place_of(project_of_folder(worktrees, thread->workspace)); place != SIZE_MAX)
-            projects[place].threads.push_back(
+    std::map<std::string_view, size_t> known;  // thousands of threads share few folders
+    for (const sessions::IndexEntry* thread : threads) {
+        const auto [place, is_new] = known.try_emplace(thread->workspace);
+        if (is_new) place->second = place_of(project_of_folder(worktrees, thread->workspace));
+        if (place->second != SIZE_MAX)
+            projects[place->second].threads.push_back(
                 {thread->id, title_of(*thread), thread->workspace, thread->updated});
+    }
     for (const std::string& folder : store.list("known_projects"))
         if (is_folder(folder)) place_of(folder);
     return projects;
