@@ -94,13 +94,13 @@ bool is_plain_token(std::string_view before, std::string_view key, std::string_v
            (value.size() < 4 || (value.size() < 24 && value.find_first_of("0123456789") == value.npos));
 }
 
-// "token_type", "tokenizer", "secretName" say something of secrets, but none.
+// "token_type", "tokenizer", "password_file" say something of secrets, but none.
 bool is_about(std::string_view key) {
     const std::string lower = lower_ascii(key);
     return lower.contains("tokeniz") ||
            std::ranges::any_of(
                std::initializer_list<std::string_view>{"type", "endpoint", "count", "limit", "length", "name",
-                                                       "field", "supported"},
+                                                       "field", "supported", "file", "path"},
                [&](std::string_view end) { return lower.ends_with(end); });
 }
 
@@ -162,6 +162,7 @@ bool is_sensitive_key(std::string_view name) {
 }
 
 bool is_everyday_value(std::string_view key, std::string_view value) {
+    if (is_about(key)) return true;
     if (is_one_of(value.substr(0, value.find(')')),
                   {"null", "nil", "None", "undefined", "true", "false", "string", "str", "String", "await",
                    "new", "async", "function", "return", "${{"}))
@@ -192,10 +193,12 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     const size_t mark = text.find_first_not_of(" \t", end + key_quote.size());
     if (mark == text.npos || (text[mark] != '=' && text[mark] != ':')) return std::nullopt;
     if (text.substr(mark).starts_with("::")) return std::nullopt;  // Token::new
-    end = text.find_first_not_of("= \t", mark + 1);                // also := and ==
-    if (end == text.npos || (!is_sensitive_key(key) && key != "auth") || is_about(key)) return std::nullopt;
+    const bool is_arrow = text.substr(mark).starts_with("=>");     // 'password' => 'word'
+    end = text.find_first_not_of("= \t", mark + 1 + is_arrow);     // also := and ==
+    if (end == text.npos || (!is_sensitive_key(key) && key != "auth")) return std::nullopt;
 
     std::string_view quote = quote_at(text, end);
+    if (is_arrow && quote.empty()) return std::nullopt;  // a function
     ValueSpan span{.start = end + quote.size()};
     span.end = value_end(text, span.start, quote);
     std::string_view value = text.substr(span.start, span.end - span.start);
@@ -207,7 +210,7 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     if (value.empty() || is_count || equal_ignoring_case(text.substr(span.start, kMask.size()), kMask))
         return std::nullopt;
     if (quote.empty() ? is_everyday(key, text.substr(mark, end - mark), text.substr(end), value)
-                      : is_variable(value))
+                      : is_about(key) || is_variable(value))
         return std::nullopt;
     if (is_plain_token(text.substr(0, at), text.substr(at, end - at), value)) return std::nullopt;
     return span;

@@ -107,8 +107,10 @@ bool starts_word(std::string_view text, size_t at) {
 // What stands before it in its line, as far as one command reaches.
 std::string_view line_before(std::string_view text, size_t at) {
     constexpr size_t kFar = 4096;
-    const std::string_view before = text.substr(at - std::min(at, kFar), std::min(at, kFar));
-    return before.substr(before.rfind('\n') + 1);
+    std::string_view before = text.substr(at - std::min(at, kFar), std::min(at, kFar));
+    for (const std::string_view end : {"\n", "&& ", "| "})
+        if (const size_t last = before.rfind(end); last != before.npos) before.remove_prefix(last + 1);
+    return before;
 }
 
 std::optional<SecretSpan> span(size_t start, size_t end, std::string_view rule) {

@@ -48,6 +48,8 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
              Case{"curl -b 'id=hunter2' x", "curl -b 'id=[redacted]' x"},
              Case{R"("auth": "bWU6aHVudGVyMg==")", R"("auth": "[redacted]")"},
              Case{"<password>hunter2</password>", "<password>[redacted]</password>"},
+             Case{"'password' => 'hunter2', :token => \"hunter2\"",
+                  "'password' => '[redacted]', :token => \"[redacted]\""},
              Case{"password=pass(word password=$ecret1", "password=[redacted] password=[redacted]"},
          })
         EXPECT_EQ(redact_secrets(c.text), c.shown);
@@ -87,6 +89,10 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
                                   R"({"token_type":"bearer","tokenizer":"gpt2","token_count":5})",
                                   R"("auth": "required")",
                                   "tokens: 5.2k",
+                                  "tokens=>tokens.length",
+                                  "--password-file ~/word POSTGRES_PASSWORD_FILE=/run/secrets/db",
+                                  "docker login h && docker run -p 80:80 x",
+                                  "redis-cli keys x | grep -a y",
                                   "if (token === null)"})
         EXPECT_EQ(redact_secrets(text), text);
 }
