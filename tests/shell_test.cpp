@@ -175,13 +175,13 @@ TEST_F(Shell, HasTheUsersAliasesFunctionsAndVariables) {
 
 // A virtual environment, for one, is only on the PATH that zelk was started with.
 TEST_F(Shell, FindsWhatThePersonPutOnThePath) {
-    const std::string started = "/venv/bin:" + folder_.path() + ":/usr/bin:/bin:relative:/behind";
+    const std::string started = "/venv/bin:" + folder_.path() + ":/usr/bin:/chosen:/bin:relative:/behind";
     const TempEnvironment path("PATH", started.c_str());
     tool_ = tools::shell_tool(tools::make_workshop(
         std::make_shared<config::ActiveSettings>(config::LoadedSettings(), folder_.path())));
-    folder_.write(".bash_profile", "PATH=/profile:/usr/bin:/bin");
+    folder_.write(".bash_profile", "PATH=/profile:/usr/bin:/usual:/bin");
     EXPECT_EQ(run(command("echo $PATH"))["output_delta"].text(),
-              "/venv/bin:/profile:/usr/bin:/bin:/behind\n");
+              "/venv/bin:/profile:/usr/bin:/chosen:/usual:/bin:/behind\n");
 }
 
 // Many choose a language's version by the folder they start in.

@@ -97,18 +97,19 @@ bool is_for_bridge(std::string_view variable) {
 }
 
 // Start-up files often set the PATH anew, Debian's always. What the person has added since, such as a virtual
-// environment, counts in the place where it stood. Not what holds the workspace: agents write there unasked.
+// environment, counts behind the folder that it stood behind. Not what holds the workspace: agents write
+// there unasked.
 std::string with_own_folders(std::string_view path, std::string_view workspace) {
-    const auto folders = split(path, ':');
-    std::string before, behind;
-    bool in_front = true;
+    const auto usual = split(path, ':');
+    std::vector<std::string> folders(usual.begin(), usual.end());
+    auto place = folders.begin();
     for (const std::string_view own : split(environment_variable("PATH"), ':')) {
-        if (contains(folders, own))
-            in_front = false;
+        if (const auto there = std::ranges::find(folders, own); there != folders.end())
+            place = there + 1;
         else if (own.starts_with('/') && !is_inside(workspace, real_path(std::string(own)).value_or("")))
-            in_front ? before.append(own) += ':' : (behind += ':').append(own);
+            place = folders.emplace(place, own) + 1;
     }
-    return before.append(path) + behind;
+    return join(folders, ":");
 }
 
 // The parts of a finished report; none when it isn't one.
