@@ -190,8 +190,8 @@ TEST(Judge, DeniesWhatOthersStart) {
                                            {"bash", "cat *", Rule::deny}});
     for (std::string_view command : {"git push", "sudo git push", "git -C x push", "make", "cd x && make"})
         EXPECT_EQ(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
-    for (std::string_view command :
-         {"sudo apt install make", "git pushx", "git commit -m $(cat <<E\nx\nE\n)"})
+    for (std::string_view command : {"sudo apt install make", "make() { ls; }", "case x in make) ls;; esac",
+                                     "git pushx", "git commit -m $(cat <<E\nx\nE\n)"})
         EXPECT_NE(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
     // Text for a program is no command; what can't be told isn't allowed either.
     EXPECT_EQ(judged(shell("cat <<E\nrm x\nE"), permissions).decision, Decision::ask);

@@ -112,7 +112,8 @@ private:
     void read(const CommandLine& line) {
         read_ = true;
         for (const ShellReading::Command& command : line.reading().commands)
-            commands_.push_back(join(command.words, " "));
+            if (command.role == ShellReading::Command::Role::runs)
+                commands_.push_back(join(command.words, " "));
         for (const Texts& words : line.started()) {
             const std::string_view name = program_name(words[0]);
             lines_.push_back(join(words, " "));
