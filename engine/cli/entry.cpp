@@ -167,8 +167,7 @@ int print_token(const Result<Secret>& token) {
 }
 
 int run(Words words, std::string_view program, Secret token) {
-    const bool meant_window = words.size() > 1 && words[0] == "--gui";
-    if (meant_window) words.erase(words.begin());
+    if (words.size() > 1 && words[0] == "--gui") words.erase(words.begin());
     std::optional<std::string> language = take_language(words);
     if (auto home = check_state_folder(); !home) refuse(home.error().text);
     const bool measured = std::getenv("ZELK_BENCH") != nullptr;
@@ -189,12 +188,6 @@ int run(Words words, std::string_view program, Secret token) {
     }
     if (!line->warning.empty()) (void)write_err(line->warning);
     if (line->command) return run_command(*line, host_managed);
-    if (meant_window && line->launch.prompt) {  // "--gui ." would ask a model about a dot
-        (void)write_err(
-            "zelk: --gui takes no folder: the window opens the last project, and ctrl+o there "
-            "another one\n");
-        return 2;
-    }
     if (const std::string& profile = line->launch.flags.profile; !profile.empty()) {
         auto found = config::find_profile(config::ProfilePlaces::of(current_folder().value_or("")), profile);
         if (!found) {
