@@ -184,29 +184,6 @@ TEST_F(Window, KeepsWhatItCantDelete) {
     EXPECT_FALSE(left->bind(1, "%" + id + "%").next().value()) << left->text(0);
 }
 
-// Whoever closes it there and sends again here needn't look for it in the list.
-TEST_F(Window, ATaskThatWasOpenElsewhereOpensWithTheNextMessage) {
-    open();
-    ASSERT_TRUE(until_ready());
-    model.add({.text = "Milk."});
-    submit_composer_message(*app, "what must I buy?");
-    ASSERT_TRUE(until_idle());
-    const std::string id = shown().id;
-    close();
-    auto folder = sessions::SessionStore::of_home()->session(id);
-    auto elsewhere = FileLock::take(*folder, "lock", Deadline::in_ms(0));
-    open();
-    ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
-    select_thread(*app, id);
-    ASSERT_TRUE(until([&] { return current_thread(*app) && transcript().contains("open elsewhere"); }));
-    elsewhere = fail("");
-    submit_composer_message(*app, "and eggs?");
-    EXPECT_EQ(app->notice, "Reconnecting. Send again in a moment.");
-    ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
-    EXPECT_EQ(app->notice, "");
-    close();
-}
-
 // Two calls ask at once: the second question waits its turn, and both get the person's own answer.
 TEST_F(Window, AsksOneQuestionAfterTheOther) {
     mode = "ask";

@@ -46,12 +46,9 @@ void begin_first_or_next_turn(App& app, ThreadState& thread, std::string_view te
     if (was_fresh && !find_worktree(app.worktrees.records, thread.folder)) prepare_new_task(app);
 }
 
-// Not where its engine is gone, nor where somebody else had it open. They may have closed it by now.
 bool can_hear(App& app, const ThreadState& thread) {
-    if (thread.running || (has_engine(thread) && thread.loaded)) return true;
-    app.notice = reconnecting_notice();
-    if (thread.id == app.current_thread_id) reconnect(app);
-    return false;
+    if (!thread.loaded) app.notice = translate("Reopen this task to retry loading before sending.");
+    return thread.loaded;
 }
 
 void queue(App& app, ThreadState& thread, QueuedPrompt prompt) {
@@ -96,7 +93,11 @@ void submit_composer_message(App& app, std::string_view given) {
     if (!prepare_worktree_for_message(app, thread->folder)) return;
     const bool in_worktree = thread->fresh && !has_messages(*thread) &&
                              thread->folder == app.working_folder && wants_new_worktree(app);
-    if (!in_worktree && !can_hear(app, *thread)) return;
+    if (!in_worktree && !thread->running && !has_engine(*thread)) {
+        app.notice = reconnecting_notice();
+        return reconnect(app);
+    }
+    if (!can_hear(app, *thread)) return;
     auto prompt = prompt_content(text, app.composer);
     if (!prompt) {
         app.notice = prompt.error().text;
@@ -125,6 +126,11 @@ bool send_message_to_thread(App& app, const std::string& id, const Message& mess
     if (found == app.threads.end()) return false;
     ThreadState& thread = found->second;
     if (!prepare_worktree_for_message(app, thread.folder)) return false;
+    if (!thread.running && !has_engine(thread)) {
+        app.notice = reconnecting_notice();
+        if (id == app.current_thread_id) reconnect(app);
+        return false;
+    }
     if (!can_hear(app, thread)) return false;
     const std::string text(trim(message.text));
     auto prompt = prompt_content(text, {message.chips, message.attached_paths});
