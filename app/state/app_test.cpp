@@ -210,29 +210,6 @@ TEST_F(Window, AsksOneQuestionAfterTheOther) {
     close();
 }
 
-TEST_F(Window, AModelThatIsChosenAmidATurnAnswersTheNextOne) {
-    mode = "ask";
-    open();
-    ASSERT_TRUE(until_ready());
-    model.add({.calls = {{"write_file", R"({"path":"a","content":"a"})"}}});
-    model.add({.text = "Done."});
-    model.add({.text = "Here."});
-    submit_composer_message(*app, "write a file");
-    ASSERT_TRUE(until([&] { return shown().pending_permission(); }));
-    select_model(*app, "local/second");
-    ASSERT_TRUE(until([&] { return !shown().late_changes.empty(); }));
-    submit_composer_message(*app, "who is there?");
-    answer_permission(*app, "allow_once");
-    ASSERT_TRUE(until([&] { return transcript().ends_with("A:Here.|"); })) << transcript();
-    EXPECT_EQ(app->notice, "");
-    EXPECT_EQ(find_option(shown_options(*app), "model")->current_value, "local/second");
-    const auto requests = model.requests();
-    EXPECT_EQ(requests[requests.size() - 2].model, "tiny");
-    EXPECT_EQ(requests.back().model, "second");
-    EXPECT_EQ(store->text("last_model"), "local/second");
-    close();
-}
-
 TEST_F(Window, AsksNoLongerWhatTheEngineTookBack) {
     mode = "ask";
     open();

@@ -50,24 +50,15 @@ void remember_model(App& app, const std::string& value) {
                        [](App&, Result<config::SettingsWritten>) {});  // it holds for this task in any case
 }
 
-// Under a turn an engine takes no other model or effort. It hears of them again when that is over.
-bool comes_later(ThreadState& thread, const OptionChange& made, const Error& error) {
-    const ConfigOption* option = option_with_id(thread, made.option_id);
-    if (!thread.running || error != "EngineRefused" || !option || is_kept_by_engines(*option)) return false;
-    auto& late = thread.late_changes;
-    if (auto same = std::ranges::find(late, made.option_id, &OptionChange::option_id); same != late.end())
-        same->value = made.value;
-    else
-        late.push_back(made);
-    return true;
-}
+struct Change {
+    std::string option_id, value;
+    std::string before;      // of a model, which shows at once
+    bool is_default = true;  // the window begins new sessions with it
+};
 
-void take_reply(App& app, ThreadState& thread, const OptionChange& made,
+void take_reply(App& app, ThreadState& thread, const Change& made,
                 background::EngineConnection::Reply reply) {
-    if (!reply) {
-        if (!comes_later(thread, made, reply.error())) tell(app, thread, reply.error());
-        return;
-    }
+    if (!reply) return tell(app, thread, reply.error());
     if (ConfigOption* option = option_with_id(thread, made.option_id)) option->current_value = made.value;
     take_options(thread, *reply);
     show_options(app, thread);
@@ -77,9 +68,8 @@ void take_reply(App& app, ThreadState& thread, const OptionChange& made,
     if (!saved) tell(app, thread, saved.error());
 }
 
-void take_model_reply(App& app, ThreadState& thread, const OptionChange& made,
+void take_model_reply(App& app, ThreadState& thread, const Change& made,
                       background::EngineConnection::Reply reply) {
-    if (!reply && comes_later(thread, made, reply.error())) return;
     ConfigOption* option = option_with_id(thread, made.option_id);
     if (!option || option->current_value != made.value) return;  // another one was chosen since
     if (reply) {
@@ -92,7 +82,7 @@ void take_model_reply(App& app, ThreadState& thread, const OptionChange& made,
     show_options(app, thread);
 }
 
-void ask_for(App& app, const ThreadState& thread, OptionChange change, decltype(take_reply)* take) {
+void ask_for(App& app, const ThreadState& thread, Change change, decltype(take_reply)* take) {
     std::string params = set_option_params(thread.id, change.option_id, change.value);
     ask_engine(app, thread, "session/set_config_option", params,
                [change = std::move(change), take](App& state, ThreadState& asked,
@@ -120,20 +110,9 @@ void select_model(App& app, std::string value) {
     if (!thread || !thread->connection) return;
     auto option = std::ranges::find(thread->config_options, "model", &ConfigOption::category);
     if (option == thread->config_options.end()) return;
-    OptionChange change{option->id, value, std::exchange(option->current_value, value)};
+    Change change{option->id, value, std::exchange(option->current_value, value)};
     show_options(app, *thread);
     ask_for(app, *thread, std::move(change), take_model_reply);
-}
-
-void make_late_changes(App& app, ThreadState& thread) {
-    for (OptionChange& change : std::exchange(thread.late_changes, {})) {
-        ConfigOption* option = option_with_id(thread, change.option_id);
-        if (!option) continue;
-        option->current_value = change.value;
-        const bool is_model = option->category == "model";
-        ask_for(app, thread, std::move(change), is_model ? take_model_reply : take_reply);
-    }
-    show_options(app, thread);
 }
 
 void retry_with_model(App& app, std::string value) {

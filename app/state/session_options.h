@@ -8,8 +8,6 @@
 namespace zelk::app {
 
 void set_session_option(App& app, std::string_view option_id, std::string value);
-// What was chosen while a turn ran that is over now.
-void make_late_changes(App& app, ThreadState& thread);
 // Asks the last question again, of another model.
 void retry_with_model(App& app, std::string value);
 void select_model(App& app, std::string value);

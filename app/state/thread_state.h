@@ -104,12 +104,6 @@ struct ConfigOption {
     std::vector<ConfigChoice> choices;
 };
 
-struct OptionChange {
-    std::string option_id, value;
-    std::string before;      // of a model, which shows at once
-    bool is_default = true;  // the window begins new sessions with it
-};
-
 struct AvailableCommand {
     std::string name, description;
 };
@@ -159,7 +153,6 @@ struct ThreadState {
     std::vector<PlanEntry> plan;  // the checklist as it stands
     std::optional<ContextUsage> usage;
     std::vector<ConfigOption> config_options;
-    std::vector<OptionChange> late_changes;  // the engine takes them when the turn is over
     std::vector<AvailableCommand> available_commands;
     std::string recovery_message;               // set while the model is waited for again
     std::deque<PermissionRequest> permissions;  // the first one is shown, the others wait their turn

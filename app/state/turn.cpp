@@ -16,7 +16,6 @@
 #include "app/state/project_list.h"
 #include "app/state/reroute.h"
 #include "app/state/rooms.h"
-#include "app/state/session_options.h"
 #include "app/state/thread_title.h"
 #include "app/state/transcript.h"
 #include "app/state/worktrees/start_task.h"
@@ -223,7 +222,6 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     tell_the_person(app, thread, completed, secs);
     if (thread.id == app.current_thread_id) refresh_folder(app);
 
-    if (has_engine(thread)) make_late_changes(app, thread);
     // What waits for an engine that is gone stays, and goes with the next message.
     if (!thread.queued_prompts.empty() && has_engine(thread)) begin_queued_turn(app, thread);
     update_keep_awake(app);
