@@ -15,6 +15,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
+#include "engine/config/words.h"
 #include "engine/sessions/load/log_items.h"
 #include "engine/sessions/store/store.h"
 
@@ -116,9 +117,13 @@ Result<OpenedSession> open_session_like(const std::vector<ConfigOption>& choices
     OpenedSession session = TRY(begin_session(std::move(engine), folder, cancel));
     for (bool model : {true, false})  // the others depend on it
         for (const ConfigOption& choice : choices) {
-            if ((choice.id == "model") != model || is_kept_by_engines(choice)) continue;
+            if ((choice.id == "model") != model) continue;
             const auto offered = std::ranges::find(session.options, choice.id, &ConfigOption::id);
             if (offered == session.options.end() || offered->current_value == choice.current_value) continue;
+            // A terminal may have changed the mode since this one was shown. The stricter of the two holds.
+            if (is_kept_by_engines(choice) && config::parse_permission_mode(choice.current_value) >
+                                                  config::parse_permission_mode(offered->current_value))
+                continue;
             if (!contains(offered->choices, choice.current_value, &ConfigChoice::value)) continue;
             TRY(change_option(session, choice.id, choice.current_value, cancel));
         }

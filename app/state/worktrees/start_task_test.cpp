@@ -60,13 +60,23 @@ protected:
 };
 
 TEST_F(WorktreeTaskTest, ATaskDoesNoMoreThanWasAllowedLast) {
+    const auto mode_of_next_task = [&] {
+        model.add({.text = "Milk."});
+        submit_composer_message(*app, "what is needed?");
+        EXPECT_TRUE(until([&] { return current_thread(*app) && !shown().items.empty(); }));
+        EXPECT_TRUE(until_idle());
+        return find_option(shown().config_options, "mode")->current_value;
+    };
     test::choose_mode("ask");  // in a terminal, since the new task was opened
-    model.add({.text = "Milk."});
-    submit_composer_message(*app, "what is needed?");
-    ASSERT_TRUE(until([&] { return current_thread(*app) && !shown().items.empty(); }));
-    ASSERT_TRUE(until_idle());
-    EXPECT_EQ(find_option(shown().config_options, "mode")->current_value, "ask");
+    EXPECT_EQ(mode_of_next_task(), "ask");
     EXPECT_TRUE(home.read(".zelk/settings.json").contains(R"("permission_mode":"ask")"));
+
+    open_new_task(*app);
+    ASSERT_TRUE(until([&] { return current_thread(*app) && shown().fresh; }));
+    submit_composer_message(*app, "/mode ask");
+    ASSERT_TRUE(until([&] { return find_option(shown_options(*app), "mode")->current_value == "ask"; }));
+    test::choose_mode("full-access");
+    EXPECT_EQ(mode_of_next_task(), "ask") << "which stood below what was written";
 }
 
 TEST_F(WorktreeTaskTest, ATaskWorksOnItsOwnUntilItIsMergedAndRemoved) {
