@@ -152,6 +152,18 @@ TEST_F(Acp, TellsAStopFromAnAnswer) {
     EXPECT_TRUE(model.requests().back().results.back().starts_with("(ask_user_question is only available"));
 }
 
+// What the agent reads first, it does afterwards. Nothing has failed.
+TEST_F(Acp, TellsWhatNeverRanFromWhatFailed) {
+    zelk.home.write("sub/AGENTS.md", "Be brief.");
+    model.add({.calls = {{"write_file", R"({"path":"sub/a","content":"a"})"}}});
+    model.add({.text = "Later."});
+    AcpClient client(zelk.command({"acp", "--full-access"}));
+    const std::string session = client.open_session();
+    (void)client.result("session/prompt", prompt_params(session, "go"));
+    const std::string updates = join(client.updates(), "\n");
+    EXPECT_TRUE(updates.contains(R"("refused":true)")) << updates;
+}
+
 // Each thing a client can get wrong costs it an answer, and nothing else.
 TEST_F(Acp, AnswersWhatItCantUse) {
     zelk.home.write("broken/.zelk.json", "{");

@@ -140,8 +140,9 @@ void ClientCards::finish(const ToolActivity& activity) {
     if (text.empty()) text = activity.text;
     text = without_escapes(text);
     if (activity.stage != Stage::completed) {
-        const bool stopped = result && status_of(*result) == CallStatus::stopped;
-        return send(tool_call_update(card->first, stopped ? CallStatus::stopped : CallStatus::failed, text));
+        const CallStatus end = result ? status_of(*result) : CallStatus::failed;
+        return send(
+            tool_call_update(card->first, end == CallStatus::completed ? CallStatus::failed : end, text));
     }
     if (result && result->file) return send(file_change(card->first, *result->file, workspace_, text));
     send(tool_call_update(card->first, CallStatus::completed, text,
