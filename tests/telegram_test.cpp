@@ -124,7 +124,6 @@ TEST_F(TelegramBotTest, TheOwnerAloneIsAnsweredAndFilesFollow) {
     Command command = zelk.command({"telegram"}, known);
     command.cwd = zelk.home / "work";
     Child bot = *Child::start(command);
-    EXPECT_TRUE(was_asked("You wrote while I was away"));
     EXPECT_TRUE(was_asked("On work using default (sensitive actions are blocked)."));
     EXPECT_TRUE(was_asked("Here it is: chart.png."));
     EXPECT_TRUE(was_asked("name=\"photo\"; filename=\"chart.png\""));

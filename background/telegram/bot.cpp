@@ -166,34 +166,25 @@ private:
         // It waits for news before it says that there are none. Somebody in between may not.
         if ((*updates)["result"].size() == 0 && monotonic_ms() - asked < kAtOnceMs)
             stop_.wait(Deadline::in(seconds(1)));
-        bool missed = false;
         for (const json::Value update : (*updates)["result"].items()) {
             const auto id = update["update_id"].integer();
             if (!id || *id == INT64_MAX) return fail("NoUpdateId", "Missing Telegram update ID");
             offset_ = *id + 1;
-            const json::Value message = update["message"];
-            if (!is_for_us(message)) continue;
-            if (is_new(message))
+            if (const json::Value message = update["message"]; is_for_us(message))
                 take(std::string(trim_white_space(message["text"].text())));
-            else if (!std::exchange(missed, true))
-                send(
-                    "You wrote while I was away, and I didn't act on it. Send it again if it still matters.");
             if (stop_.requested()) break;
         }
         return {};
     }
 
-    // The owner's own words.
+    // The owner's own words, and new ones: what was sent while we were off isn't done hours later. What came
+    // while an answer was being written is new.
     bool is_for_us(json::Value message) const {
         const json::Value from = message["from"];
-        return message["chat"]["type"].text() == "private" &&
-               message["chat"]["id"].integer() == config_.owner && from["id"].integer() == config_.owner &&
-               from["is_bot"].boolean() == false && !message["forward_origin"] &&
-               !trim_white_space(message["text"].text()).empty();
-    }
-
-    // What was sent while we were off isn't done hours later. What came during an answer is new.
-    bool is_new(json::Value message) const {
+        if (message["chat"]["type"].text() != "private" || message["chat"]["id"].integer() != config_.owner ||
+            from["id"].integer() != config_.owner || from["is_bot"].boolean() != false ||
+            message["forward_origin"] || trim_white_space(message["text"].text()).empty())
+            return false;
         const auto date = message["date"].integer();
         if (!date || *date < 0) return false;
         const int64_t now = wall_ms() / 1000, age = now - *date;
