@@ -9,7 +9,6 @@
 #include "app/parts/commands.h"
 #include "app/state/composer.h"
 #include "app/state/turn.h"
-#include "base/contains.h"
 #include "base/text/interface_language.h"
 #include "engine/conversation/limit_answers.h"
 #include "ui/widgets/widgets.h"
@@ -24,13 +23,6 @@ using KeyUse = conversation::KeyGate::Use;
 
 constexpr std::chrono::milliseconds kSettles(300);  // nobody answers what they didn't see
 constexpr float kSubjectLine = 19, kSubjectHeight = 14 * kSubjectLine + 18;
-
-// What the engine itself asks where a limit is reached has answers of its own alone: by others the turn would
-// end.
-bool takes_own_words(const PermissionRequest& request) {
-    return request.is_question &&
-           !contains(request.options, conversation::kCancelTurn, &PermissionOption::name);
-}
 
 Phrase heading_of(std::string_view kind) {
     if (kind == "edit") return "Allow Zelk to edit this file?"_t;
@@ -243,20 +235,14 @@ Element subject(const PermissionRequest& request, const RequestMemory& memory, c
         });
 }
 
-// The engine's own answers are words of the window.
-std::string answer_words(const std::string& name) {
-    for (Phrase known : {"Allow once"_t, "Allow for this session"_t, "Reject"_t})
-        if (name == known.english) return translate(known);
-    return name;
-}
-
 Element permission(Cx& cx, const PermissionRequest& request, const RequestMemory& memory, bool numbered) {
     const ui::Theme& theme = cx.theme();
     Element buttons = ui::row().gap(8).wrap();
     for (size_t i = 0; i < request.options.size(); ++i) {
         const PermissionOption& option = request.options[i];
-        Element button = ui::text_button("perm-" + option.option_id, answer_words(option.name), i == 0, theme)
-                             .on_click(answer(cx, request, option.option_id));
+        Element button =
+            ui::text_button("perm-" + option.option_id, shown_words(request, option.name), i == 0, theme)
+                .on_click(answer(cx, request, option.option_id));
         if (!may_answer(request, memory, option.option_id)) button = std::move(button).opacity(0.45f);
         if (numbered && i < 9)
             button.add(
@@ -280,10 +266,8 @@ Element permission(Cx& cx, const PermissionRequest& request, const RequestMemory
 Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
     const ui::Theme& theme = cx.theme();
     MarkdownLook look{.theme = theme, .size = 14, .name = "question"};
-    const bool of_agent = takes_own_words(request);  // in the words that it chose
-    const auto words = [&](const std::string& asked) { return of_agent ? asked : translate_if_known(asked); };
     Element all = ui::column().gap(10).child(
-        show_markdown(window.memory.of<ChatMemory>().read(words(request.title)), look));
+        show_markdown(window.memory.of<ChatMemory>().read(shown_words(request, request.title)), look));
     Element answers = ui::column().gap(2);
     for (size_t i = 0; i < request.options.size(); ++i)
         answers.add(ui::row()
@@ -304,9 +288,9 @@ Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
                                    .text_size(11.5f)
                                    .colour(theme.text_muted)
                                    .child(ui::text(std::to_string(i + 1))))
-                        .child(ui::text(words(request.options[i].name))));
+                        .child(ui::text(shown_words(request, request.options[i].name))));
     all.add(std::move(answers));
-    if (of_agent)
+    if (takes_own_words(request))
         all.add(ui::text_field_box(ui::text_input(window.memory.of<ChatMemory>().request.words, cx), theme));
     return all;
 }

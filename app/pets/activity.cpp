@@ -4,6 +4,7 @@
 
 #include "app/pets/speech.h"
 #include "app/state/transcript.h"
+#include "app/state/turn.h"
 #include "background/notes/secret_text.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
@@ -75,7 +76,8 @@ bool fits(std::string_view text, size_t characters) {
 
 AskRequest request_of(const PermissionRequest& pending) {
     constexpr size_t kLongestBody = 320, kLongestLabel = 60, kMostChoices = 5;
-    AskRequest request{.body = pending.is_question ? pending.title : conversation::text_of(pending.asked),
+    AskRequest request{.body = pending.is_question ? shown_words(pending, pending.title)
+                                                   : conversation::text_of(pending.asked),
                        .notes = pending.notes,
                        .request_id = pending.request_id,
                        .choices = {},
@@ -83,7 +85,7 @@ AskRequest request_of(const PermissionRequest& pending) {
     if (!pending.is_question && pending.kind != "execute") return request;
     for (const PermissionOption& option : pending.options)
         if (pending.is_question || option.kind == "allow_once" || option.kind == "reject_once")
-            request.choices.push_back({option.name, option.option_id});
+            request.choices.push_back({shown_words(pending, option.name), option.option_id});
     if (!fits(request.body, kLongestBody) || !fits(request.notes, kLongestBody) ||
         request.choices.size() > kMostChoices ||
         !std::ranges::all_of(request.choices,

@@ -6,6 +6,7 @@
 #include "app/characters/looks.h"
 #include "app/pets/speech.h"
 #include "app/pets/tick.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
@@ -82,6 +83,23 @@ TEST(PetWords, AnAnswerFitsABubble) {
     PetRecord pet{.tone = PetTone::brief, .line = "Mine"};
     EXPECT_EQ(pet_line(pet, PetEvent::poke, 7), "Hm?");
     EXPECT_EQ(pet_line(pet, PetEvent::poke, 4), "Mine");
+}
+
+TEST(PetWords, TheEnginesAreInThePersonsLanguage) {
+    set_interface_language("de", R"({"Which?":"Was?","Reject":"Ablehnen","Cancel this turn":"Abbrechen"})");
+    const auto answers = [](bool is_question, std::string name) {
+        ThreadState thread{.running = true};
+        thread.permissions.push_back({.title = "Which?",
+                                      .kind = "execute",
+                                      .options = {{"no", std::move(name), "reject_once"}},
+                                      .is_question = is_question});
+        const AskRequest asked = activity_of(thread, 0).pending.value();
+        return asked.body + "|" + asked.choices.at(0).label;
+    };
+    EXPECT_EQ(answers(false, "Reject"), "|Ablehnen");
+    EXPECT_EQ(answers(true, "Cancel this turn"), "Was?|Abbrechen");
+    EXPECT_EQ(answers(true, "Reject"), "Which?|Reject") << "the agent chose these words";
+    set_interface_language("en", "");
 }
 
 // Two pets, and what happens in the threads.

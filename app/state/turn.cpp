@@ -21,6 +21,7 @@
 #include "app/state/worktrees/start_task.h"
 #include "background/desktop/notification.h"
 #include "background/notes/secret_text.h"
+#include "base/contains.h"
 #include "base/files/resolve_path.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
@@ -28,6 +29,7 @@
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "engine/conversation/limit_answers.h"
 #include "engine/sessions/working_folders.h"
 
 namespace zelk::app {
@@ -283,6 +285,15 @@ bool answer_request(App& app, const std::string& id, std::string_view request_id
 void answer_question_text(App& app, std::string_view text) {
     text = trim(text);
     if (!text.empty()) answer_permission(app, "__text__:" + std::string(text));
+}
+
+bool takes_own_words(const PermissionRequest& request) {
+    return request.is_question &&
+           !contains(request.options, conversation::kCancelTurn, &PermissionOption::name);
+}
+
+std::string shown_words(const PermissionRequest& request, const std::string& words) {
+    return takes_own_words(request) ? words : translate_if_known(words);
 }
 
 }  // namespace zelk::app

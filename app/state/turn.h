@@ -18,6 +18,12 @@ bool answer_request(App& app, const std::string& thread, std::string_view reques
                     std::string_view option_id);
 void answer_question_text(App& app, std::string_view text);  // in the person's own words
 
+// What the engine itself asks where a limit is reached has answers of its own alone: by others the turn would
+// end.
+bool takes_own_words(const PermissionRequest& request);
+// A question, or an answer to choose: the agent's words as they are, the engine's in the person's language.
+std::string shown_words(const PermissionRequest& request, const std::string& words);
+
 // Shows the prompt and sends it. The thread is not running.
 void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt);
 void begin_queued_turn(App& app, ThreadState& thread);  // with the first prompt that waits

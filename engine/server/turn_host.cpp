@@ -6,6 +6,7 @@
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/line_feeds.h"
 #include "base/trace/trace.h"
 #include "engine/agent/retry/turn_state.h"
@@ -44,8 +45,9 @@ std::string recovery_update(const TurnState& state, std::string_view subagent = 
     return out;
 }
 
-void add_option(json::Writer& out, std::string_view id, std::string_view name) {
-    out.begin_object().member("optionId", id).member("name", name).member("kind", id).end_object();
+// The window shows it in the person's language.
+void add_option(json::Writer& out, std::string_view id, Phrase name) {
+    out.begin_object().member("optionId", id).member("name", name.english).member("kind", id).end_object();
 }
 
 // The file or folder that the call was judged by. Its arguments may name several, and links lead elsewhere.
@@ -101,9 +103,9 @@ std::string permission_params(std::string_view session_id, const policy::Approva
     if (policy::is_guarded(action, permissions)) writer.member("guarded", true);
     writer.end_object().end_object();
     writer.end_object().key("options").begin_array();
-    add_option(writer, "allow_once", "Allow once");
-    if (!request.always_label.empty()) add_option(writer, "allow_always", "Allow for this session");
-    add_option(writer, "reject_once", "Reject");
+    add_option(writer, "allow_once", "Allow once"_t);
+    if (!request.always_label.empty()) add_option(writer, "allow_always", "Allow for this session"_t);
+    add_option(writer, "reject_once", "Reject"_t);
     writer.end_array().end_object();
     return out;
 }
