@@ -41,8 +41,9 @@ constexpr Sign kSigns[] = {
     {"ll", "≪"},         {"gg", "≫"},         {"mid", "|"},       {"setminus", "∖"},   {"oplus", "⊕"},
     {"otimes", "⊗"},     {"ell", "ℓ"},        {"vdots", "⋮"},     {"implies", "⇒"}};
 // They only say how large something is, or where it stands.
-constexpr std::string_view kUnseen[] = {"left", "right", "big",    "Big",          "bigl",     "bigr",
-                                        "Bigl", "Bigr",  "limits", "displaystyle", "textstyle"};
+constexpr std::string_view kUnseen[] = {"left",  "right", "big",    "Big",          "bigl",     "bigr",
+                                        "Bigl",  "Bigr",  "bigg",   "Bigg",         "biggl",    "biggr",
+                                        "Biggl", "Biggr", "limits", "displaystyle", "textstyle"};
 constexpr Sign kSets[] = {{"R", "ℝ"}, {"N", "ℕ"}, {"Z", "ℤ"}, {"Q", "ℚ"}, {"C", "ℂ"}};
 
 constexpr Sign kRaised[] = {{"0", "⁰"}, {"1", "¹"}, {"2", "²"}, {"3", "³"}, {"4", "⁴"}, {"5", "⁵"},
@@ -55,9 +56,8 @@ constexpr Sign kLowered[] = {{"0", "₀"}, {"1", "₁"}, {"2", "₂"}, {"3", "�
                              {"j", "ⱼ"}, {"k", "ₖ"}, {"n", "ₙ"}, {"x", "ₓ"}};
 
 // Over what they are given, and those that only set it off.
-constexpr Sign kMarks[] = {{"hat", "\u0302"}, {"bar", "\u0304"},   {"tilde", "\u0303"}, {"dot", "\u0307"},
-                           {"vec", "\u20d7"}, {"boxed", ""},       {"mathcal", ""},     {"mathrm", ""},
-                           {"mathbf", ""},    {"operatorname", ""}};
+constexpr Sign kMarks[] = {{"hat", "\u0302"}, {"bar", "\u0304"}, {"tilde", "\u0303"}, {"dot", "\u0307"},
+                           {"vec", "\u20d7"}, {"boxed", ""},     {"boldsymbol", ""},  {"operatorname", ""}};
 
 std::string_view next_character(std::string_view text) {
     return text.substr(0, text.empty() ? 0 : utf8_step(text, 0).size);
@@ -135,9 +135,10 @@ std::string command(std::string_view& text, int depth) {
         const Sign* set = find(kSets, letter);
         return set ? std::string(set->text) : letter;
     }
-    if (const Sign* mark = find(kMarks, name)) {
+    const Sign* mark = find(kMarks, name);
+    if (mark || name.starts_with("math")) {                // "\mathrm", a font
         if (text.starts_with('*')) text.remove_prefix(1);  // "\operatorname*{max}"
-        return argument().append(mark->text);
+        return argument().append(mark ? mark->text : "");
     }
     if (const Sign* sign = find(kSigns, name)) return std::string(sign->text);
     const bool shows = std::ranges::all_of(name, is_letter) || std::string_view("{}%$#&_").contains(name);
