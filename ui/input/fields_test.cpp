@@ -144,6 +144,11 @@ TEST_F(Fields, ArrowsGoWhereTheyPoint) {
     window->key("shift-right");
     window->type("h");
     EXPECT_EQ(line(), "אבגד oh");
+    window->focus(form->secret->focus);
+    window->type("אב");
+    window->key("left");
+    window->type("ג");
+    EXPECT_EQ(form->secret->text(), "אגב") << "what is seen are asterisks, which run to the right";
 }
 
 TEST_F(Fields, EnterGoesToTheListAndThenSubmits) {

@@ -108,7 +108,8 @@ void TextInput::delete_to(size_t offset) {
 
 void TextInput::step(bool to_right, bool by_word, bool extend) {
     const std::string_view text = buffer_.text();
-    const bool on = to_right != runs_to_left(buffer_.line(buffer_.line_of(caret())));
+    const bool to_left = !options.masked && runs_to_left(buffer_.line(buffer_.line_of(caret())));
+    const bool on = to_right != to_left;
     const bool leaves_selection = !extend && !selection().empty();
     size_t at = !leaves_selection ? caret() : on ? selection().end : selection().begin;
     if (by_word)
