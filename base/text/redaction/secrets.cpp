@@ -108,8 +108,12 @@ bool starts_word(std::string_view text, size_t at) {
 std::string_view line_before(std::string_view text, size_t at) {
     constexpr size_t kFar = 4096;
     std::string_view before = text.substr(at - std::min(at, kFar), std::min(at, kFar));
-    for (const std::string_view end : {"\n", "&& ", "| "})
-        if (const size_t last = before.rfind(end); last != before.npos) before.remove_prefix(last + 1);
+    before.remove_prefix(before.rfind('\n') + 1);
+    for (const std::string_view end : {"&& ", "| "}) {
+        const std::string_view behind = before.substr(std::min(before.rfind(end), before.size()));
+        const bool quoted = std::ranges::count(behind, '"') % 2 || std::ranges::count(behind, '\'') % 2;
+        if (!behind.empty() && !quoted) before = behind;
+    }
     return before;
 }
 

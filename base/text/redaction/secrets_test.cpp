@@ -34,6 +34,7 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
              Case{"GET https://h/v1?key=Zq8hT3vLw9&a=b", "GET https://h/v1?key=[redacted]&a=b"},
              Case{"curl -u 'me:hunter2' x", "curl -u 'me:[redacted]' x"},
              Case{"mysql -u root -phunter2 db", "mysql -u root -p[redacted] db"},
+             Case{"mysql -e 'a || b' -phunter2", "mysql -e 'a || b' -p[redacted]"},
              Case{"tool --api-key \"a b\" --password hunter2",
                   "tool --api-key \"[redacted]\" --password [redacted]"},
              Case{"token: Zq8hT3vLw9", "token: [redacted]"},
