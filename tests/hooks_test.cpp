@@ -280,8 +280,14 @@ TEST_F(Hooks, APromptThatWaitedBeforeTheyHeardItComesBackAsWell) {
     zelk.home.write("clone/shot", "");
     ASSERT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
     EXPECT_TRUE(terminal.screen().contains("┋ later, [Image 1]")) << terminal.screen();
+    terminal.type("and this\r");
+    ASSERT_TRUE(terminal.shows("┋ and this")) << terminal.screen();
     terminal.type("\x03");
-    EXPECT_TRUE(terminal.shows("┃ later, [Image 2]")) << terminal.screen();
+    EXPECT_TRUE(terminal.shows("┃ later, [Image 2]\n┃\n┃ and this")) << terminal.screen();
+    terminal.type("\x03");  // who wants to leave at once loses neither
+    EXPECT_EQ(terminal.wait_for_end(), 0);
+    Terminal again(command({"--resume", "last"}), {});
+    EXPECT_TRUE(again.shows("┃ later, [Image 1]\n┃\n┃ and this")) << again.screen();
 }
 
 // A guard reads what will run, however the model wrote it.

@@ -81,7 +81,7 @@ Result<uint64_t> Inbox::post(Mail mail, bool must_be_saved) {
     return number;
 }
 
-std::optional<Mail> Inbox::take_back(uint64_t number) {
+std::optional<Mail> Inbox::take_back(uint64_t number, bool stays_saved) {
     std::unique_lock lock(mutex_);
     auto found = std::ranges::find(waiting_, number, &Mail::number);
     if (found == waiting_.end()) return std::nullopt;
@@ -89,7 +89,7 @@ std::optional<Mail> Inbox::take_back(uint64_t number) {
     waiting_.erase(found);
     note_if_empty();
     lock.unlock();
-    withdraw(mail);
+    if (!stays_saved) withdraw(mail);
     return mail;
 }
 

@@ -47,8 +47,10 @@ public:
     // that counts only if it must be saved. QueueFull, but never for a person's prompt. TurnOver: too late
     // for this turn.
     Result<uint64_t> post(Mail mail, bool must_be_saved = false);
-    std::optional<Mail> take_back(uint64_t number);  // nothing: it was read
-    std::vector<Mail> waiting() const;               // the oldest first
+    // Nothing: it was read. `stays_saved`: it still comes back with the session, until its sender withdraws
+    // it.
+    std::optional<Mail> take_back(uint64_t number, bool stays_saved = false);
+    std::vector<Mail> waiting() const;  // the oldest first
 
     Result<void> wait(Deadline until, const Cancel& cancel) const;  // until something waits
     // Requested once something waits; when all is read there is a new one.

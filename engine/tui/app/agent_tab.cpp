@@ -200,11 +200,12 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) {
         last_outcome_ = end->outcome;
         ++turns_;
-        if (end->unrecorded && prompt_.composer().empty()) {
-            bring_back(*end->unrecorded);
-            if (const uint64_t input = end->unrecorded->input_id) queue_.keep_undelivered({input});
+        std::vector<UserContent> back = std::exchange(stopped_too_, {});
+        if (end->unrecorded && prompt_.composer().empty()) back.insert(back.begin(), *end->unrecorded);
+        for (const UserContent& prompt : back) {
+            bring_back(prompt);
+            if (prompt.input_id) queue_.keep_undelivered({prompt.input_id});
         }
-        for (const UserContent& prompt : std::exchange(stopped_too_, {})) bring_back(prompt);
         if (end->error && *end->error == "MissingCredentials") unanswerable_ = prompt_.composer().text();
         if (work_ && (end->outcome == agent::TurnEnd::Outcome::completed) == models_.offered().needs_sign_in)
             models_.ask();  // the login may have ended or come back meanwhile
@@ -351,7 +352,7 @@ void AgentTab::cancel() {
     // No turn will hold a prompt that hooks still hear: what waits behind it was written to follow it.
     if (work_ && running() && queue_.holds_back())
         for (const sessions::Mail& mail : session_->inbox->waiting())
-            if (auto back = mail.from == SteeringSource::user ? session_->inbox->take_back(mail.number)
+            if (auto back = mail.from == SteeringSource::user ? session_->inbox->take_back(mail.number, true)
                                                               : std::nullopt)
                 stopped_too_.push_back(std::move(back->content));
     stop();
