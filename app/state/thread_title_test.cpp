@@ -69,8 +69,9 @@ TEST(SecretText, IsFoundInTheMiddleOfASentence) {
     EXPECT_TRUE(background::looks_like_secret("use gsk_" + std::string(40, 'a')));
     EXPECT_TRUE(background::looks_like_secret("-----BEGIN RSA PRIVATE KEY-----"));
     EXPECT_TRUE(background::looks_like_secret("eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0NTY3ODkwIn0.abc"));
-    EXPECT_FALSE(
-        background::looks_like_secret("the password is in the safe; an API key would help, sk-learn too"));
+    for (std::string_view text :
+         {"the password is in the safe; an API key would help, sk-learn too", "center .sk-folding-cube"})
+        EXPECT_FALSE(background::looks_like_secret(text)) << text;
 }
 
 }  // namespace
