@@ -74,6 +74,11 @@ TEST_F(FirstModel, IsNotWaitedForAgainstThePersonsWill) {
     zelk->type("\x1b[27u");
     EXPECT_TRUE(zelk->shows("Nothing was connected.")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("llama.cpp")) << "the list is back: " << zelk->screen();
+    zelk->type("studio\r");
+    EXPECT_TRUE(zelk->shows("esc cancels")) << zelk->screen();
+    zelk->type("meanwhile\x1b[27u");
+    EXPECT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("esc cancels"); })) << zelk->screen();
+    EXPECT_TRUE(zelk->screen().contains("┃ meanwhile")) << zelk->screen();
 }
 
 TEST_F(FirstModel, IsMissedOnceByThePromptThatComesFirst) {

@@ -78,11 +78,10 @@ void PromptKeys::interrupt() {
 void PromptKeys::escape() {
     const int64_t now = monotonic_ms();
     AgentTab& tab = face_.agents.shown();
+    if (stop_errand(face_)) return;
     if (!prompt().composer().empty()) {
         if (now < clear_armed_until_) prompt().set_text("");
         clear_armed_until_ = now < clear_armed_until_ ? 0 : now + kClearWindowMs;
-    } else if (stop_errand(face_)) {
-        return;
     } else if (auto& hooks = face_.kept<HookDesk>(); hooks.running() || (tab.running() && !tab.stopping())) {
         if (now < cancel_armed_until_) hooks.running() ? hooks.stop() : tab.cancel();
         cancel_armed_until_ = now < cancel_armed_until_ ? 0 : now + kCancelWindowMs;
