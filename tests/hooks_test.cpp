@@ -243,8 +243,12 @@ TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
     ASSERT_TRUE(terminal.shows("a new one begins")) << terminal.screen();
     terminal.type(", and on\r");
     wait_for_hook();
+    terminal.type("behind it\r");
+    ASSERT_TRUE(terminal.shows("┋ behind it")) << terminal.screen();
     terminal.type("/new\r");
     EXPECT_TRUE(terminal.shows("Your last prompt had not started, so it was not sent.")) << terminal.screen();
+    EXPECT_TRUE(terminal.screen().contains("so it cannot come back"))
+        << "no session does: " << terminal.screen();
     EXPECT_TRUE(terminal.shows("┃ a long thought on [Image 3]\n┃\n┃ more of it, and on"))
         << terminal.screen();
     terminal.type("/version\r");  // no part of it

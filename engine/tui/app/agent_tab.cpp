@@ -327,7 +327,10 @@ UnsentPrompts AgentTab::leave() {
     follow_composer();
     if (work_) work_->worker().rest();
     stop();
-    return queue_.unsent();
+    UnsentPrompts unsent = queue_.unsent();
+    if (!used_)
+        unsent.lost += std::exchange(unsent.kept, 0);  // no session is left for them to come back with
+    return unsent;
 }
 
 void AgentTab::start(agent::PromptBegun begun) {
