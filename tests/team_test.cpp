@@ -273,9 +273,9 @@ TEST(Team, WhoWorksAgainHasntFinished) {
     test::Terminal terminal(zelk.command({}), {.columns = 100, .rows = 30});
     ASSERT_TRUE(terminal.shows("┃")) << terminal.screen();
     terminal.type("send them\r");
-    ASSERT_TRUE(terminal.wait_for([&] {  // and its report is answered: the next prompt would join it
+    ASSERT_TRUE(terminal.wait_for([&] {  // and the turn on its report is over: the next prompt would join it
         const std::string screen = terminal.screen();
-        return screen.contains("ants finished") && count_of(screen, "Fine.") == 2;
+        return screen.contains("ants finished") && count_of(screen, "(↑") == 2;
     })) << terminal.screen();
     terminal.type("send them again\r");
     EXPECT_TRUE(terminal.wait_for([&] {
