@@ -104,17 +104,18 @@ bool starts_word(std::string_view text, size_t at) {
     return at > 1 && text[at - 2] == '\\' && std::string_view("nrt").contains(text[at - 1]);
 }
 
-// What stands before it in its line, as far as one command reaches.
-std::string_view line_before(std::string_view text, size_t at) {
+// Whether the program's name stands before it in its line, as far as one command reaches.
+bool is_argument_of(std::string_view program, std::string_view text, size_t at) {
     constexpr size_t kFar = 4096;
     std::string_view before = text.substr(at - std::min(at, kFar), std::min(at, kFar));
+    if (!before.contains(program)) return false;  // soon said, and true of most
     before.remove_prefix(before.rfind('\n') + 1);
     for (const std::string_view end : {"&& ", "| "}) {
         const std::string_view behind = before.substr(std::min(before.rfind(end), before.size()));
         const bool quoted = std::ranges::count(behind, '"') % 2 || std::ranges::count(behind, '\'') % 2;
         if (!behind.empty() && !quoted) before = behind;
     }
-    return before;
+    return before.contains(program);
 }
 
 std::optional<SecretSpan> span(size_t start, size_t end, std::string_view rule) {
@@ -221,9 +222,8 @@ std::optional<SecretSpan> url_parameter_at(std::string_view text, size_t at) {
 std::optional<SecretSpan> short_flag_at(std::string_view text, size_t at) {
     constexpr std::pair<std::string_view, std::string_view> kFlags[]{
         {"sshpass ", "-p"}, {"docker login ", "-p"}, {"podman login ", "-p"}, {"redis-cli ", "-a"}};
-    const std::string_view line = line_before(text, at);
     for (const auto& [program, flag] : kFlags)
-        if (text.substr(at).starts_with(flag) && line.contains(program)) {
+        if (text.substr(at).starts_with(flag) && is_argument_of(program, text, at)) {
             const size_t start = std::min(text.find_first_not_of(" \\\"'", at + flag.size()), text.size());
             return span(start, token_end(text, start), "password_flag");
         }
@@ -235,7 +235,7 @@ std::optional<SecretSpan> curl_word_at(std::string_view text, size_t at) {
     constexpr std::pair<std::string_view, char> kFlags[]{
         {"-u ", ':'}, {"--user ", ':'}, {"-b ", '='}, {"--cookie ", '='}};
     for (const auto& [flag, sign] : kFlags) {
-        if (!text.substr(at).starts_with(flag) || !line_before(text, at).contains("curl ")) continue;
+        if (!text.substr(at).starts_with(flag) || !is_argument_of("curl ", text, at)) continue;
         const size_t start = std::min(text.find_first_not_of(" \\\"'", at + flag.size()), text.size());
         const size_t end = token_end(text, start), mark = text.substr(start, end - start).find(sign);
         if (mark != text.npos) return span(start + mark + 1, end, "curl_word");
@@ -245,10 +245,9 @@ std::optional<SecretSpan> curl_word_at(std::string_view text, size_t at) {
 
 // `--password word`, `mysql -pword`
 std::optional<SecretSpan> flag_at(std::string_view text, size_t at) {
-    if (text.substr(at).starts_with("-p"))
-        if (const std::string_view line = line_before(text, at);
-            line.contains("mysql") || line.contains("mariadb"))
-            return span(at + 2, token_end(text, at + 2), "mysql_password");
+    if (text.substr(at).starts_with("-p") &&
+        (is_argument_of("mysql", text, at) || is_argument_of("mariadb", text, at)))
+        return span(at + 2, token_end(text, at + 2), "mysql_password");
     if (auto word = curl_word_at(text, at)) return word;
     if (auto word = short_flag_at(text, at)) return word;
     if (!text.substr(at).starts_with("--")) return std::nullopt;
