@@ -344,8 +344,8 @@ TEST_F(ScreenTest, WhatNobodySaysToHaveReadComesAgain) {
     auto comes_again = [&](int from, bool was_read) {
         rows.add(from, from + 29);
         paint(lines({">"}));
-        const auto said = [&] { return screen->read() && !screen->awaits_answer(); };
-        EXPECT_TRUE(!was_read || test::until(said));
+        const auto is_said = [&] { return screen->read() && !screen->awaits_answer(); };
+        EXPECT_TRUE(!was_read || test::until(is_said));
         clock.advance(300);
         terminal.resize(screen->size().columns - 1, 10);
         raise(SIGWINCH);
@@ -353,6 +353,7 @@ TEST_F(ScreenTest, WhatNobodySaysToHaveReadComesAgain) {
         clock.advance(1000);
         ++rows.made;
         paint(lines({">"}));
+        EXPECT_TRUE(test::until(is_said)) << "a terminal that owes an answer counts as silent";
         const std::string all = shown() + terminal.scrollback(),
                           row = "row " + std::to_string(from + 15) + "\n";
         return all.find(row) != all.rfind(row);
