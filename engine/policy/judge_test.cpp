@@ -188,7 +188,8 @@ TEST(Judge, DeniesWhatOthersStart) {
                                            {"bash", "git push *", Rule::deny},
                                            {"bash", "make *", Rule::deny},
                                            {"bash", "cat *", Rule::deny}});
-    for (std::string_view command : {"git push", "sudo git push", "git -C x push", "make", "cd x && make"})
+    for (std::string_view command : {"git push", "sudo git push", "git -C x push", "make", "cd x && make",
+                                     "(case x in x) true;; esac; make)"})
         EXPECT_EQ(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
     for (std::string_view command : {"sudo apt install make", "make() { ls; }", "case x in make) ls;; esac",
                                      "git pushx", "git commit -m $(cat <<E\nx\nE\n)"})

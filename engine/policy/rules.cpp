@@ -112,7 +112,8 @@ private:
     void read(const CommandLine& line) {
         read_ = true;
         for (const ShellReading::Command& command : line.reading().commands)
-            if (command.role == ShellReading::Command::Role::runs)
+            // The last command of a group that holds a "case" looks like one of its patterns.
+            if (command.role != ShellReading::Command::Role::function_name)
                 commands_.push_back(join(command.words, " "));
         for (const Texts& words : line.started()) {
             const std::string_view name = program_name(words[0]);
