@@ -109,11 +109,14 @@ bool is_argument_of(std::string_view program, std::string_view text, size_t at) 
     constexpr size_t kFar = 4096;
     std::string_view before = text.substr(at - std::min(at, kFar), std::min(at, kFar));
     if (!before.contains(program)) return false;  // soon said, and true of most
-    before.remove_prefix(before.rfind('\n') + 1);
+    size_t line = before.rfind('\n');
+    while (line != before.npos && line > 0 && before[line - 1] == '\\') line = before.rfind('\n', line - 1);
+    before.remove_prefix(line + 1);
     for (const std::string_view end : {"&& ", "| "}) {
         const std::string_view behind = before.substr(std::min(before.rfind(end), before.size()));
-        const bool quoted = std::ranges::count(behind, '"') % 2 || std::ranges::count(behind, '\'') % 2;
-        if (!behind.empty() && !quoted) before = behind;
+        const auto count = [&](char sign) { return std::ranges::count(behind, sign); };
+        const bool is_within = count('"') % 2 || count('\'') % 2 || count('`') % 2 || count(')') > count('(');
+        if (!behind.empty() && !is_within) before = behind;
     }
     return before.contains(program);
 }
@@ -247,7 +250,7 @@ std::optional<SecretSpan> curl_word_at(std::string_view text, size_t at) {
 std::optional<SecretSpan> flag_at(std::string_view text, size_t at) {
     if (text.substr(at).starts_with("-p") &&
         (is_argument_of("mysql", text, at) || is_argument_of("mariadb", text, at)))
-        return span(at + 2, token_end(text, at + 2), "mysql_password");
+        if (auto word = span(at + 2, token_end(text, at + 2), "mysql_password")) return word;
     if (auto word = curl_word_at(text, at)) return word;
     if (auto word = short_flag_at(text, at)) return word;
     if (!text.substr(at).starts_with("--")) return std::nullopt;
