@@ -149,6 +149,12 @@ TEST_F(Fields, ArrowsGoWhereTheyPoint) {
     window->key("left");
     window->type("ג");
     EXPECT_EQ(form->secret->text(), "אגב") << "what is seen are asterisks, which run to the right";
+    window->tree();
+    const Box within = form->secret->box_of({1, 1});  // the first letter has two of them
+    window->press({within.x, within.y + within.height / 2});
+    window->release({within.x, within.y + within.height / 2});
+    window->type("x");
+    EXPECT_EQ(form->secret->text(), "xאגב");
 }
 
 TEST_F(Fields, EnterGoesToTheListAndThenSubmits) {

@@ -237,7 +237,8 @@ size_t TextInput::offset_at(Point place, bool of_letter) const {
     float row = std::clamp(std::floor((place.y - box_.y) / kLine), 0.f, static_cast<float>(lines_ - 1));
     float y = (static_cast<float>(first_line_) + row + 0.5f) * kLine;
     const Point inside{place.x - box_.x + scroll_x_, y};
-    return std::min(of_letter ? layout_->letter_at(inside) : layout_->offset_at(inside), text().size());
+    // A hidden letter shows as many signs as it has bytes.
+    return utf8_prefix(text(), of_letter ? layout_->letter_at(inside) : layout_->offset_at(inside)).size();
 }
 
 TextRange TextInput::word_at(Point place) const {
