@@ -41,9 +41,10 @@ constexpr Sign kSigns[] = {
     {"ll", "≪"},         {"gg", "≫"},         {"mid", "|"},       {"setminus", "∖"},   {"oplus", "⊕"},
     {"otimes", "⊗"},     {"ell", "ℓ"},        {"vdots", "⋮"},     {"implies", "⇒"}};
 // They only say how large something is, or where it stands.
-constexpr std::string_view kUnseen[] = {"left",  "right", "big",    "Big",          "bigl",     "bigr",
-                                        "Bigl",  "Bigr",  "bigg",   "Bigg",         "biggl",    "biggr",
-                                        "Biggl", "Biggr", "limits", "displaystyle", "textstyle"};
+constexpr std::string_view kUnseen[] = {"left",   "right",  "big",          "Big",      "bigl",  "bigr",
+                                        "Bigl",   "Bigr",   "bigg",         "Bigg",     "biggl", "biggr",
+                                        "Biggl",  "Biggr",  "bigm",         "Bigm",     "biggm", "Biggm",
+                                        "middle", "limits", "displaystyle", "textstyle"};
 constexpr Sign kSets[] = {{"R", "ℝ"}, {"N", "ℕ"}, {"Z", "ℤ"}, {"Q", "ℚ"}, {"C", "ℂ"}};
 
 constexpr Sign kRaised[] = {{"0", "⁰"}, {"1", "¹"}, {"2", "²"}, {"3", "³"}, {"4", "⁴"}, {"5", "⁵"},
@@ -56,8 +57,9 @@ constexpr Sign kLowered[] = {{"0", "₀"}, {"1", "₁"}, {"2", "₂"}, {"3", "�
                              {"j", "ⱼ"}, {"k", "ₖ"}, {"n", "ₙ"}, {"x", "ₓ"}};
 
 // Over what they are given, and those that only set it off.
-constexpr Sign kMarks[] = {{"hat", "\u0302"}, {"bar", "\u0304"}, {"tilde", "\u0303"}, {"dot", "\u0307"},
-                           {"vec", "\u20d7"}, {"boxed", ""},     {"boldsymbol", ""},  {"operatorname", ""}};
+constexpr Sign kMarks[] = {
+    {"hat", "\u0302"}, {"bar", "\u0304"},  {"tilde", "\u0303"},  {"dot", "\u0307"}, {"vec", "\u20d7"},
+    {"boxed", ""},     {"boldsymbol", ""}, {"operatorname", ""}, {"bm", ""},        {"mathring", "\u030a"}};
 
 std::string_view next_character(std::string_view text) {
     return text.substr(0, text.empty() ? 0 : utf8_step(text, 0).size);

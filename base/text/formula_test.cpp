@@ -20,7 +20,8 @@ TEST(Formula, ReadsAsText) {
                           Case{R"(x^\alpha \hat\theta)", "x^(α) θ\u0302"},
                           Case{R"(\int \mathrm d x + \frac{1}{2})", "∫ d x + 1/2"},
                           Case{R"(\mathbf\mu = \operatorname*{max}_i \text{5\%})", "μ = maxᵢ 5%"},
-                          Case{R"(\displaystyle \Biggl\langle \mathit{ab} \Biggr\rangle)", "⟨ ab ⟩"}})
+                          Case{R"(\displaystyle \Biggl\langle \mathit{ab} \Biggr\rangle)", "⟨ ab ⟩"},
+                          Case{R"(\mathring{a} \bigm| \bm{x})", "å | x"}})
         EXPECT_EQ(math_text(c.tex), c.text) << c.tex;
 }
 
