@@ -338,6 +338,27 @@ TEST_F(Hooks, HearWordsThatComeWhileATurnRuns) {
     EXPECT_FALSE(again.screen().contains("not delivered")) << again.screen();
 }
 
+TEST_F(Hooks, HearWordsAgainWhereAStopCutThemShort) {
+    write_hooks(
+        hook("UserPromptSubmit", "",
+             "grep -q secret || exit 0; test -e begun || { touch begun; sleep 60; }; echo no >&2; exit 2"));
+    model.add({.calls = {{"shell", R"({"command":"until test -e go; do sleep 0.1; done"})"}}});
+    model.add({.text = "Done."});
+    Terminal terminal(command({"--full-access"}), {});
+    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+    terminal.type("wait\r");
+    ASSERT_TRUE(terminal.shows("Running until")) << terminal.screen();
+    terminal.type("the secret is 7\r");
+    ASSERT_TRUE(terminal.shows("┋ the secret is 7")) << terminal.screen();
+    zelk.home.write("clone/go", "");
+    ASSERT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
+    terminal.type("\x03");
+    EXPECT_TRUE(terminal.shows("A hook blocked this prompt: no")) << terminal.screen();
+    terminal.type("go on\r");
+    EXPECT_TRUE(terminal.shows("Done.")) << terminal.screen();
+    EXPECT_FALSE(model.requests().back().http.body.contains("secret is 7"));
+}
+
 // A title is a model's work, too.
 TEST_F(Hooks, WhatTheyBlockNamesNoSession) {
     use_model(zelk.home, model.url("/v1"), R"("session_titles":true,"experimental":{"hooks":true},)");

@@ -157,6 +157,16 @@ SteeringDecision Inbox::next(StepBoundary boundary, Deadline until, const Cancel
     return decision;
 }
 
+void Inbox::put_back(std::vector<Mail> unread) {
+    std::unique_lock lock(mutex_);
+    waiting_.insert(waiting_.begin(), std::make_move_iterator(unread.begin()),
+                    std::make_move_iterator(unread.end()));
+    changed_.notify_all();
+    const Cancel news = news_;
+    lock.unlock();
+    news.request();
+}
+
 std::vector<Mail> Inbox::end_turn() {
     std::vector<Mail> unread;
     {

@@ -61,7 +61,8 @@ public:
     std::optional<Mail> take_next();  // that begins a turn
     void begin_turn();                // from here on mail can be for this turn; again: nothing
     SteeringDecision next(StepBoundary boundary, Deadline until, const Cancel& cancel);
-    std::vector<Mail> end_turn();  // until here; what was for it alone and wasn't read
+    void put_back(std::vector<Mail> unread);  // before all that waits
+    std::vector<Mail> end_turn();             // until here; what was for it alone and wasn't read
 
 private:
     Result<void> check(const Mail& mail) const;

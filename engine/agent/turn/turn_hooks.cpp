@@ -65,7 +65,10 @@ WordsHeard hear_words(const AgentSession& session, TurnHost& host, UserContent& 
     auto record = hook_record(session, {.kind = Moment::Kind::turn_begins, .text = prompt.text});
     if (!record) return heard;
     HookRunResult said = run_hooks(session, host, *std::move(record), cancel);
-    if (cancel.requested()) return heard;  // whatever they said came too late
+    if (cancel.requested()) {  // whatever they said came too late
+        heard.cut_short = true;
+        return heard;
+    }
     if (said.denied() || said.stop_reason)
         heard.refusal = (said.by_changed_hook() ? "Prompt stopped: " : "A hook blocked this prompt: ") +
                         printable(said.denied() ? said.why() : *said.stop_reason);

@@ -21,6 +21,7 @@ void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cance
 struct WordsHeard {
     std::string refusal;  // a sentence for people: the model never reads the words
     std::optional<UserMessage> context;
+    bool cut_short{};  // they might have refused
 };
 WordsHeard hear_words(const AgentSession& session, TurnHost& host, UserContent& prompt, const Cancel& cancel);
 
