@@ -622,7 +622,10 @@ TEST_F(Acp, GetsATitleFromAModel) {
     (void)client.result("session/prompt", prompt_params(session, "hi"));
     (void)client.result("session/prompt", prompt_params(session, "/help with what there is to buy"));
     EXPECT_EQ(titles.requests().size(), 1u) << "a command is no prompt";
-    (void)client.request("session/prompt", prompt_params(session, "please buy some milk and bread"));
+    (void)client.request("session/prompt",
+                         R"({"sessionId":")" + session +
+                             R"(","prompt":[{"type":"resource_link","uri":"file:///list.txt"},)"
+                             R"({"type":"text","text":"please buy some milk and bread"}]})");
     client.wait_for(R"("title":"Milk and bread")");
     EXPECT_TRUE(client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})")
                     .starts_with("{"));

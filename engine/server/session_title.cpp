@@ -4,7 +4,6 @@
 #include "base/trace/trace.h"
 #include "engine/agent/session_title.h"
 #include "engine/server/open_sessions.h"
-#include "engine/server/prompt_input.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/log/record.h"
 
@@ -27,8 +26,10 @@ void take(ServerState& server, const std::string& session_id, const std::string&
 
 void name_session(ServerState& server, ActiveSession& session, json::Value prompt) {
     if (session.naming.running()) return;
-    auto typed = read_text_blocks(prompt);
-    if (!typed || !agent::wants_title(*session.agent(), *typed)) return;
+    std::string typed;  // what is attached names nothing by itself
+    for (json::Value block : prompt.items())
+        if (block["type"].text() == "text") typed += block["text"].text();
+    if (!agent::wants_title(*session.agent(), typed)) return;
     auto work = [&server, id = session.id(), first = agent::opening_prompt(*session.agent(), {}),
                  passed = std::make_shared<std::future<std::string>>(session.host.passed_prompt()),
                  provider = session.agent()->route.provider, settings = session.agent()->settings->now(),
