@@ -31,7 +31,7 @@ bool is_active(const CrewMemory& crew, const CrewTeammate& teammate) {
 
 void write_to_composer(MainWindow& window, Cx& cx, std::string text) {
     crew_of(window).input.cell().value.set_text(std::move(text));
-    crew_of(window).wants_focus = true;
+    window.app.focus_composer = true;
     cx.notify();
 }
 

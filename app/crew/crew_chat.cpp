@@ -283,7 +283,7 @@ void post_message(MainWindow& window, Cx& cx, std::string_view text) {
 void open_crew_chat(MainWindow& window, Cx& cx) {
     CrewMemory& crew = crew_of(window);
     crew.relay_view = false;
-    crew.wants_focus = crew.follows = true;
+    window.app.focus_composer = crew.follows = true;
     crew.queue.add(cx, []() -> CrewFileQueue::Then {
         auto read = std::make_shared<background::CrewConversation>(background::read_crew_conversation());
         return [read](MainWindow& in, Cx& now) {
@@ -358,7 +358,7 @@ void reply_to_message(MainWindow& window, Cx& cx, const std::string& message) {
     CrewMemory& crew = crew_of(window);
     crew.reply_to = message;
     crew.reacting_to.clear();
-    crew.wants_focus = true;
+    window.app.focus_composer = true;
     refresh_focused_teammate(window);
     cx.notify();
 }

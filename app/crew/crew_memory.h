@@ -77,7 +77,6 @@ struct CrewMemory {
     ui::Entity<ui::TextInput> input =
         ui::make_text_input({.placeholder = "Message your crew"_t, .many_lines = true});
     std::vector<std::string> attached;
-    bool wants_focus = false;
     size_t mention = 0;    // chosen in the list of names; beyond its end: the last one
     std::string reply_to;  // the message's id; empty: none
 

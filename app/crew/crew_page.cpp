@@ -154,7 +154,7 @@ Element crew_page(MainWindow& window, Cx& cx) {
     const CrewRoom room{screen ? screen->width() - sidebar : 800,
                         screen ? screen->height() - kTitleBar : 600};
     CrewMemory& crew = crew_of(window);
-    if (screen && std::exchange(crew.wants_focus, false)) screen->focus(crew.input->focus);
+    if (screen && std::exchange(window.app.focus_composer, false)) screen->focus(crew.input->focus);
     if (screen && std::exchange(crew.wants_name, false)) screen->focus(crew.name->focus);
     Element page =
         ui::row()
@@ -163,7 +163,7 @@ Element crew_page(MainWindow& window, Cx& cx) {
             .on_key(cx.listen([](MainWindow& in, Cx& now, ui::KeyEvent& event) {
                 if (event.key != "escape" || !crew_of(in).editing) return;
                 close_teammate_editor(in, now);
-                crew_of(in).wants_focus = true;
+                in.app.focus_composer = true;
                 event.stop();
             }))
             .child(crew.relay_view ? relay_view(window, cx, room) : crew_chat_view(window, cx, room));

@@ -209,7 +209,7 @@ void show_relay_view(MainWindow& window, Cx& cx) {
     crew.whole_legs.clear();
     crew.kept_legs.clear();
     turn_stage(crew, false);
-    crew.wants_focus = true;
+    window.app.focus_composer = true;
     refresh_focused_teammate(window);
     cx.notify();
 }

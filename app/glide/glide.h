@@ -27,7 +27,6 @@ struct Glide {
     ui::Entity<ui::TextInput> input =
         ui::make_text_input({.placeholder = "Talk live or type a desktop instruction"_t});
     ui::Scroll scroll;
-    bool wants_focus = false;
 
     bool is_busy() const { return ear || watch || turn || voice; }
 };

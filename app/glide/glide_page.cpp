@@ -261,7 +261,7 @@ Element glide_page(MainWindow& window, Cx& cx) {
         left = cx.listen([](MainWindow& in, Cx&) {
             if (shown_page(in.app).kind != Page::Kind::glide) leave_glide(in);
         });
-    if (const auto screen = cx.window(); screen && std::exchange(glide.wants_focus, false))
+    if (const auto screen = cx.window(); screen && std::exchange(window.app.focus_composer, false))
         screen->focus(glide.input->focus);
     return ui::column()
         .id("glide-view")
@@ -274,7 +274,7 @@ Element glide_page(MainWindow& window, Cx& cx) {
 
 void open_glide(MainWindow& window, Cx& cx) {
     show_page(window.app, {Page::Kind::glide, {}});
-    glide_of(window).wants_focus = true;
+    window.app.focus_composer = true;
     cx.notify();
 }
 

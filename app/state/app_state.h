@@ -100,7 +100,7 @@ struct App {
         std::string tab, thing;  // a kind of tab of the panel beside the conversation, and what it is to show
     };
     std::optional<PanelWish> panel_wish;
-    bool focus_composer = false;
+    bool focus_composer = false;     // the message box of the page that shows
     bool follow_transcript = false;  // show its end, and stay there
 
     std::unique_ptr<Backstage> backstage;

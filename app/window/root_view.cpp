@@ -105,16 +105,13 @@ void take_away(RootMemory::Timed& timed, std::string App::* words, std::chrono::
     });
 }
 
-// What is typed goes where it can be seen: to the composer, unless another field is written in.
-void keep_focus(MainWindow& window, Cx& cx, bool composer_shows) {
+// The page, and where what is typed goes: to its message box, unless another field is written in.
+Element shown_page_view(MainWindow& window, Cx& cx) {
     const auto screen = cx.window();
-    if (!screen) return;
-    const ui::Focus composer = window.memory.of<ComposerMemory>().input->focus, now = screen->focused();
-    if (!composer_shows) {
-        if (now == composer) screen->focus(ui::Focus::none());
-    } else if (!now && window.open_menu.empty()) {
-        window.app.focus_composer = true;
-    }
+    if (screen && !screen->focused() && window.open_menu.empty()) window.app.focus_composer = true;
+    Element page = page_of(window.app.page_over.kind).view(window, cx);  // may open the sidebar
+    window.app.focus_composer = false;  // a page without a box leaves it to no later one
+    return page;
 }
 
 // A fringe along the edges, by which the window is made larger or smaller.
@@ -248,11 +245,10 @@ Element root_view(MainWindow& window, Cx& cx) {
                        .dragged_over({.fill = theme.surface_low})
                        .on_drop(cx.listen(take_dropped_files));
     if (screen && screen->active()) window.app.unread_threads.erase(window.app.current_thread_id);
-    keep_focus(window, cx, window.app.page_over.kind == Page::Kind::task);
     auto& memory = window.memory.of<RootMemory>();
     take_away(memory.notice, &App::notice, std::chrono::seconds(8), window, cx);
     take_away(memory.toast, &App::toast, std::chrono::seconds(4), window, cx);
-    Element page = page_of(window.app.page_over.kind).view(window, cx);  // may open the sidebar
+    Element page = shown_page_view(window, cx);
     const float panel = panel_share(window, cx);
     const float sidebar = window.memory.of<SidebarMemory>().panel.share(cx);
     const bool has_picture = dress_canvas(window, cx, main, sidebar > 0);

@@ -9,6 +9,7 @@
 
 #include "app/chat/chat_memory.h"
 #include "app/chat/composer_view.h"
+#include "app/crew/crew_memory.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
 #include "app/state/composer.h"
@@ -293,6 +294,17 @@ TEST_F(MainWindowTest, WhatIsTypedGoesWhereItCanBeSeen) {
     EXPECT_TRUE(window->click("toggle-projects"));
     window->type("kept");
     EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "kept");
+
+    // What lay over a page gives the keyboard back to that page, and to no later one.
+    EXPECT_TRUE(window->click("nav-crew"));
+    for (int i = 0; i < 2; ++i) window->key("ctrl-shift-p");
+    window->type("crew");
+    EXPECT_EQ(crew_of(main.cell().value).input->text(), "crew");
+    window->key("ctrl-,");
+    for (int i = 0; i < 2; ++i) window->key("ctrl-shift-p");
+    window->key("ctrl-k");
+    window->type("task");
+    EXPECT_EQ(main->memory.of<SidebarMemory>().search->text(), "task");
 }
 
 // The next key may come before the next frame.
