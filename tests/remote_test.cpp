@@ -109,6 +109,12 @@ TEST_F(RemoteTest, StrangersCanDoNothingAndAPhoneWorks) {
     EXPECT_EQ(ask("POST", "/api/task", long_prompt, token).body, R"({"ok":true,"reply":"It is done."})");
     EXPECT_TRUE(ask("GET", "/api/projects", "", token).body.contains(".zelk/sandbox"));
 
+    model.add({.text = "I", .end = test::ModelAnswer::End::silent});
+    const auto running = Child::start(zelk.command({"ask", "paint the fence"}));
+    EXPECT_TRUE(test::until([&] {
+        return ask("GET", "/api/projects", "", token).body.contains(R"("title":"paint the fence")");
+    })) << "a task has a name before its first turn ends";
+
     ASSERT_TRUE(set_remote_password("another"));  // a lost phone is out
     EXPECT_EQ(ask("GET", "/api/status", "", token).status, 401);
     EXPECT_EQ(ask("GET", "/api/status", "", passkey).status, 401);

@@ -17,15 +17,10 @@
 #include "base/text/cut.h"
 #include "base/text/letters.h"
 #include "base/text/utf8.h"
-#include "engine/sessions/store/index.h"
+#include "engine/sessions/list/pages.h"
 
 namespace zelk::background {
 namespace {
-
-std::string title_of(const sessions::IndexEntry& entry) {
-    const auto title = json::Document::parse(entry.title_json.value_or("\"\""));
-    return title ? std::string(title->root().text()) : std::string();
-}
 
 std::string lower_name(json::Value value) { return lower_ascii(trim_white_space(value.text())); }
 
@@ -74,14 +69,9 @@ std::optional<FoundTide> read_tide(std::string_view file, const std::string& tex
 
 std::vector<RemoteProject> remote_projects(AppStore& store) {
     (void)store.refresh();
-    const auto sessions = sessions::SessionStore::of_home();
-    auto index = sessions::load_index(*sessions);
-    if (index) sessions::refresh_index(*sessions, *index);
-    std::vector<const sessions::IndexEntry*> threads;
-    if (index)
-        for (const sessions::IndexEntry& entry : index->entries())
-            if (!entry.deleted && entry.role != sessions::SessionRole::child) threads.push_back(&entry);
-    std::ranges::stable_sort(threads, std::ranges::greater(), &sessions::IndexEntry::updated);
+    auto threads = sessions::list_all_sessions(*sessions::SessionStore::of_home(), {});
+    if (!threads) threads.emplace();
+    std::erase_if(*threads, [](const sessions::CatalogEntry& thread) { return thread.older; });
 
     std::vector<RemoteProject> projects;
     std::map<std::string, size_t> places;
@@ -93,12 +83,12 @@ std::vector<RemoteProject> remote_projects(AppStore& store) {
     };
     const std::string worktrees = store.pref("worktrees");
     std::map<std::string_view, size_t> known;  // thousands of threads share few folders
-    for (const sessions::IndexEntry* thread : threads) {
-        const auto [place, is_new] = known.try_emplace(thread->workspace);
-        if (is_new) place->second = place_of(project_of_folder(worktrees, thread->workspace));
+    for (const sessions::CatalogEntry& thread : *threads) {
+        const auto [place, is_new] = known.try_emplace(thread.workspace_root);
+        if (is_new) place->second = place_of(project_of_folder(worktrees, thread.workspace_root));
         if (place->second != SIZE_MAX)
             projects[place->second].threads.push_back(
-                {thread->id, title_of(*thread), thread->workspace, thread->updated});
+                {thread.id, thread.title, thread.workspace_root, thread.updated_at_ms});
     }
     for (const std::string& folder : store.list("known_projects"))
         if (is_folder(folder)) place_of(folder);

@@ -14,7 +14,7 @@ namespace zelk::background {
 struct RemoteProject {
     struct Thread {
         std::string id, title, folder;
-        uint64_t updated;
+        int64_t updated;
     };
     std::string folder, name;
     std::vector<Thread> threads;
