@@ -92,7 +92,7 @@ TEST(Markdown, ReadsDocuments) {
              Case{"at ${HOST}:${PORT}, $(SRC)/$(FILE), $NAME$ENDING",  // variables, too
                   "p: at ${HOST}:${PORT}, $(SRC)/$(FILE), $NAME$ENDING"},
              Case{"O(n^2+m^2)", "p: O(n^2+m^2)"},
-             Case{"so $\\alpha_i$ is", "p: so <i αᵢ> is"},
+             Case{"so $\\alpha_i = \\$5$ is", "p: so <i αᵢ = $5> is"},
              Case{"so \\(x_i * 2\\) ﷺ, \\(n\\):\n\\[ a^2 * b^2\n= c^2 \\]\nas `\\(x^2\\)` or `\\(` and `\\)`",
                   "p: so <i xᵢ * 2> ﷺ, <i n>:  | math: a² * b² = c² | p: as <c \\(x^2\\)> or <c \\(> and <c "
                   "\\)>"},

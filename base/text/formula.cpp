@@ -39,7 +39,14 @@ constexpr Sign kSigns[] = {
     {";", " "},          {":", " "},          {" ", " "},         {"|", "‖"},          {"langle", "⟨"},
     {"rangle", "⟩"},     {"lfloor", "⌊"},     {"rfloor", "⌋"},    {"lceil", "⌈"},      {"rceil", "⌉"},
     {"ll", "≪"},         {"gg", "≫"},         {"mid", "|"},       {"setminus", "∖"},   {"oplus", "⊕"},
-    {"otimes", "⊗"},     {"ell", "ℓ"},        {"vdots", "⋮"},     {"implies", "⇒"}};
+    {"otimes", "⊗"},     {"ell", "ℓ"},        {"vdots", "⋮"},     {"implies", "⇒"},    {"wedge", "∧"},
+    {"vee", "∨"},        {"perp", "⊥"},       {"parallel", "∥"},  {"angle", "∠"},      {"triangle", "△"},
+    {"cong", "≅"},       {"simeq", "≃"},      {"ast", "∗"},       {"star", "⋆"},       {"bullet", "•"},
+    {"prime", "′"},      {"top", "⊤"},        {"bot", "⊥"},       {"hbar", "ℏ"},       {"varnothing", "∅"},
+    {"lvert", "|"},      {"rvert", "|"},      {"lVert", "‖"},     {"rVert", "‖"},      {"lt", "<"},
+    {"gt", ">"},         {"gets", "←"},       {"uparrow", "↑"},   {"downarrow", "↓"},  {"bigcup", "⋃"},
+    {"bigcap", "⋂"},     {"iint", "∬"},       {"therefore", "∴"}, {"ddots", "⋱"},      {"bmod", "mod"}};
+constexpr Sign kLongArrows[] = {{"leftrightarrow", "↔"}, {"Leftrightarrow", "⇔"}, {"longrightarrow", "→"}};
 // They only say how large something is, or where it stands.
 constexpr std::string_view kUnseen[] = {"left",   "right",  "big",          "Big",      "bigl",  "bigr",
                                         "Bigl",   "Bigr",   "bigg",         "Bigg",     "biggl", "biggr",
@@ -50,7 +57,8 @@ constexpr Sign kSets[] = {{"R", "ℝ"}, {"N", "ℕ"}, {"Z", "ℤ"}, {"Q", "ℚ"}
 constexpr Sign kRaised[] = {{"0", "⁰"}, {"1", "¹"}, {"2", "²"}, {"3", "³"}, {"4", "⁴"}, {"5", "⁵"},
                             {"6", "⁶"}, {"7", "⁷"}, {"8", "⁸"}, {"9", "⁹"}, {"+", "⁺"}, {"-", "⁻"},
                             {"=", "⁼"}, {"(", "⁽"}, {")", "⁾"}, {"T", "ᵀ"}, {"a", "ᵃ"}, {"b", "ᵇ"},
-                            {"i", "ⁱ"}, {"k", "ᵏ"}, {"n", "ⁿ"}, {"x", "ˣ"}};
+                            {"i", "ⁱ"}, {"k", "ᵏ"}, {"n", "ⁿ"}, {"x", "ˣ"}, {"∘", "°"}, {"⊤", "ᵀ"},
+                            {"′", "′"}, {"*", "*"}};
 constexpr Sign kLowered[] = {{"0", "₀"}, {"1", "₁"}, {"2", "₂"}, {"3", "₃"}, {"4", "₄"}, {"5", "₅"},
                              {"6", "₆"}, {"7", "₇"}, {"8", "₈"}, {"9", "₉"}, {"+", "₊"}, {"-", "₋"},
                              {"=", "₌"}, {"(", "₍"}, {")", "₎"}, {"a", "ₐ"}, {"e", "ₑ"}, {"i", "ᵢ"},
@@ -58,8 +66,10 @@ constexpr Sign kLowered[] = {{"0", "₀"}, {"1", "₁"}, {"2", "₂"}, {"3", "�
 
 // Over what they are given, and those that only set it off.
 constexpr Sign kMarks[] = {
-    {"hat", "\u0302"}, {"bar", "\u0304"},  {"tilde", "\u0303"},  {"dot", "\u0307"}, {"vec", "\u20d7"},
-    {"boxed", ""},     {"boldsymbol", ""}, {"operatorname", ""}, {"bm", ""},        {"mathring", "\u030a"}};
+    {"hat", "\u0302"}, {"bar", "\u0304"},      {"tilde", "\u0303"},     {"dot", "\u0307"},
+    {"vec", "\u20d7"}, {"boxed", ""},          {"boldsymbol", ""},      {"operatorname", ""},
+    {"bm", ""},        {"mathring", "\u030a"}, {"ddot", "\u0308"},      {"overline", "\u0305"},
+    {"underline", ""}, {"widehat", "\u0302"},  {"widetilde", "\u0303"}, {"not", "\u0338"}};
 
 std::string_view next_character(std::string_view text) {
     return text.substr(0, text.empty() ? 0 : utf8_step(text, 0).size);
@@ -125,7 +135,19 @@ std::string command(std::string_view& text, int depth) {
         std::string above = in_parentheses(argument());
         return above + "/" + in_parentheses(argument());
     }
-    if (name == "sqrt") return "√" + in_parentheses(argument());
+    if (name == "binom") {
+        const std::string all = argument();
+        return "C(" + all + ", " + argument() + ")";
+    }
+    if (name == "pmod") return "(mod " + argument() + ")";
+    if (name == "sqrt") {
+        std::string degree;  // "\sqrt[3]{x}"
+        if (const size_t end = text.starts_with('[') ? text.find(']') : text.npos; end != text.npos) {
+            degree = convert("^{" + std::string(text.substr(1, end - 1)) + "}", depth + 1);
+            text.remove_prefix(end + 1);
+        }
+        return degree + "√" + in_parentheses(argument());
+    }
     if (contains(kUnseen, name)) return {};
     if (name.starts_with("text")) {
         std::string words(take_argument(text));
@@ -142,7 +164,8 @@ std::string command(std::string_view& text, int depth) {
         if (text.starts_with('*')) text.remove_prefix(1);  // "\operatorname*{max}"
         return argument().append(mark ? mark->text : "");
     }
-    if (const Sign* sign = find(kSigns, name)) return std::string(sign->text);
+    for (std::span<const Sign> signs : {std::span<const Sign>(kSigns), std::span<const Sign>(kLongArrows)})
+        if (const Sign* sign = find(signs, name)) return std::string(sign->text);
     const bool shows = std::ranges::all_of(name, is_letter) || std::string_view("{}%$#&_").contains(name);
     return shows ? std::string(name) : std::string();
 }
@@ -202,7 +225,10 @@ std::optional<Formula> formula_at(std::string_view text, size_t at) {
     const auto signs =
         std::ranges::find_if(kFormulas, [&](const Signs& s) { return rest.starts_with(s.first); });
     if (signs == std::end(kFormulas) || (at > 0 && text[at - 1] == '\\')) return {};
-    const size_t begin = signs->first.size(), end = rest.find(signs->last, begin);
+    const size_t begin = signs->first.size();
+    size_t end = rest.find(signs->last, begin);
+    while (signs->last == "$" && end != rest.npos && rest[end - 1] == '\\')  // "$\$5 \times 3$"
+        end = rest.find(signs->last, end + 1);
     if (end == rest.npos) return {};
     const std::string_view tex = rest.substr(begin, end - begin);
     const bool apart = signs->first != "$" && signs->first != "\\(";

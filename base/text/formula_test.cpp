@@ -21,7 +21,9 @@ TEST(Formula, ReadsAsText) {
                           Case{R"(\int \mathrm d x + \frac{1}{2})", "∫ d x + 1/2"},
                           Case{R"(\mathbf\mu = \operatorname*{max}_i \text{5\%})", "μ = maxᵢ 5%"},
                           Case{R"(\displaystyle \Biggl\langle \mathit{ab} \Biggr\rangle)", "⟨ ab ⟩"},
-                          Case{R"(\mathring{a} \bigm| \bm{x})", "å | x"}})
+                          Case{R"(\mathring{a} \bigm| \bm{x})", "å | x"},
+                          Case{R"(\sqrt[3]{8} \sqrt[p]{x} 90^\circ X^\top)", "³√8 ^(p)√x 90° Xᵀ"},
+                          Case{R"(a \not\in \binom{n}{k} \pmod{m})", "a ∈\u0338 C(n, k) (mod m)"}})
         EXPECT_EQ(math_text(c.tex), c.text) << c.tex;
 }
 
