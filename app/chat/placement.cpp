@@ -4,6 +4,7 @@
 
 #include "app/chat/branch_picker.h"
 #include "app/parts/open_menu.h"
+#include "app/parts/settings_memory.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/folder_state.h"
 #include "app/state/page.h"
@@ -79,9 +80,11 @@ std::vector<Element> places(const App& app, Cx& cx) {
         translate(blocked ? words_of(*probe->block) : "Runs beside your other tasks on its own branch."_t),
         in_worktree, blocked, theme));
     if (!blocked) rows.back() = std::move(rows.back()).on_click(choose(true));
-    rows.push_back(
-        ui::menu_row("inst-manage", translate("Remote server & tunnels…"), false, theme)
-            .on_click(act(cx, [](MainWindow& in) { show_page(in.app, {Page::Kind::settings, "general"}); })));
+    rows.push_back(ui::menu_row("inst-manage", translate("Remote server & tunnels…"), false, theme)
+                       .on_click(act(cx, [](MainWindow& in) {
+                           in.memory.of<SettingsMemory>().sought = "remote";
+                           show_page(in.app, {Page::Kind::settings, "general"});
+                       })));
     return rows;
 }
 

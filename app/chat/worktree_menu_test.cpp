@@ -22,6 +22,11 @@ TEST_F(MainWindowTest, AWorktreeIsChosenMergedAndRemovedByClicks) {
     open();
     ASSERT_TRUE(sees("chip-instance", "Local"));
     EXPECT_TRUE(window->click("chip-instance"));
+    EXPECT_TRUE(window->click("inst-manage"));
+    EXPECT_TRUE(sees("remote-srv", ""));
+    EXPECT_TRUE(window->click("remote-ctrl")) << "it shows, far down on its page";
+    EXPECT_TRUE(window->click("nav-back-app"));
+    EXPECT_TRUE(window->click("chip-instance"));
     EXPECT_TRUE(window->click("inst-worktree"));
     EXPECT_TRUE(sees("chip-instance", "New worktree"));
     say("bread, not milk");

@@ -295,7 +295,7 @@ Element remote_section(MainWindow& window, Cx& cx) {
         theme));
     rows.push_back(tunnel_row(window, cx));
     for (Element& row : voice_rows(cx)) rows.push_back(std::move(row));
-    return settings_section("Remote server & mobile"_t, std::move(rows), theme);
+    return settings_section("Remote server & mobile"_t, std::move(rows), theme).id("pref", "remote");
 }
 
 Element instances_section(MainWindow& window, Cx& cx) {
