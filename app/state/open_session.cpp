@@ -49,8 +49,8 @@ std::string folder_effort(const std::string& folder) {
 // What goes wrong leaves the option as the engine has it.
 Result<void> change_option(OpenedSession& session, const std::string& id, const std::string& value,
                            const Cancel& cancel) {
-    auto reply = TRY(
-        session.engine->ask("session/set_config_option", set_option_params(session.id, id, value), cancel));
+    auto reply = TRY(session.engine->ask("session/set_config_option",
+                                         set_option_params(session.id, id, value, true), cancel));
     auto options = read_config_options(reply["result"]["configOptions"]);
     if (!options.empty()) {
         session.options = std::move(options);

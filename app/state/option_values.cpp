@@ -41,9 +41,10 @@ const ConfigOption* find_fast_option(const std::vector<ConfigOption>& options) {
 
 bool is_kept_by_engines(const ConfigOption& option) { return option.category == "mode"; }
 
-std::string set_option_params(std::string_view session, std::string_view option, std::string_view value) {
-    return fmt::format(R"({{"sessionId":{},"configId":{},"value":{}}})", json::quoted(session),
-                       json::quoted(option), json::quoted(value));
+std::string set_option_params(std::string_view session, std::string_view option, std::string_view value,
+                              bool only_here) {
+    return fmt::format(R"({{"sessionId":{},"configId":{},"value":{},"_meta":{{"zelk":{{"onlyHere":{}}}}}}})",
+                       json::quoted(session), json::quoted(option), json::quoted(value), only_here);
 }
 
 }  // namespace zelk::app

@@ -15,6 +15,8 @@ const ConfigOption* find_fast_option(const std::vector<ConfigOption>& options);
 // What the engines themselves keep for later sessions: a terminal may have changed it since.
 bool is_kept_by_engines(const ConfigOption& option);
 
-std::string set_option_params(std::string_view session, std::string_view option, std::string_view value);
+// `only_here`: later sessions don't begin with it.
+std::string set_option_params(std::string_view session, std::string_view option, std::string_view value,
+                              bool only_here = false);
 
 }  // namespace zelk::app

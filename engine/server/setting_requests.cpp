@@ -10,6 +10,7 @@
 #include "engine/config/write_settings.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/server/failures.h"
+#include "engine/server/initialize.h"
 #include "engine/server/model_list.h"
 #include "engine/server/open_sessions.h"
 #include "engine/server/option_checks.h"
@@ -46,13 +47,14 @@ Checked ask_hooks(ActiveSession& session, const std::vector<agent::GuardedChange
     return {};
 }
 
-Checked change_mode(ActiveSession& session, std::string_view id, const Cancel& cancel) {
+// `only_here`: nobody chose it, the client only brings the session to where another one stood.
+Checked change_mode(ActiveSession& session, std::string_view id, bool only_here, const Cancel& cancel) {
     for (PermissionMode mode : {PermissionMode::ask, PermissionMode::auto_, PermissionMode::full_access}) {
         if (config::permission_mode_word(mode) != id) continue;
         if (const PermissionMode now = session.agent()->access->now()->mode; now != mode)
             TRY(ask_hooks(session, {agent::mode_change(now, mode)}, cancel));
         session.agent()->access->set_mode(mode);
-        save_mode(mode);
+        if (!only_here) save_mode(mode);
         return {};
     }
     return refuse(errors::unknown_mode);
@@ -204,11 +206,11 @@ Checked change_effort(ActiveSession& session, std::string_view value, bool check
     return keep(session, std::move(choice), errors::effort_not_saved, cancel);
 }
 
-Checked change_option(ActiveSession& session, std::string_view id, std::string_view value,
+Checked change_option(ActiveSession& session, std::string_view id, std::string_view value, bool only_here,
                       const Cancel& cancel) {
     if (id == "model") return change_model(session, value, cancel);
     if (id == "provider") return change_provider(session, value, cancel);
-    if (id == "mode") return change_mode(session, value, cancel);
+    if (id == "mode") return change_mode(session, value, only_here, cancel);
     if (id == "ultrafast" || id == "fast") return change_speed(session, value, id == "ultrafast", cancel);
     if (id == "effort" || id == "zelk_effort") return change_effort(session, value, id == "effort", cancel);
     return refuse(errors::unknown_config_option);
@@ -221,7 +223,7 @@ Answer set_mode(ServerState& server, RequestQueue::Incoming& request) {
     if (!params) return refuse(errors::missing_params);
     ActiveSession* session = TRY(reopen_session(server, params, request.cancel));
     if (!params["modeId"].is(json::Kind::string)) return refuse(errors::missing_mode_id);
-    TRY(change_mode(*session, params["modeId"].text(), request.cancel));
+    TRY(change_mode(*session, params["modeId"].text(), false, request.cancel));
     return Reply{.result = "null"};
 }
 
@@ -241,7 +243,8 @@ Answer set_config_option(ServerState& server, RequestQueue::Incoming& request) {
     // A turn that waits for another model doesn't wait for the list of the provider that fails it.
     const bool lists = id.text() != "mode" && !session.busy();
     if (lists && id.text() != "provider") update_models(server, session, request.cancel);
-    TRY(change_option(session, id.text(), value.text(), request.cancel));
+    const bool only_here = zelk_meta(params, "onlyHere").boolean().value_or(false);
+    TRY(change_option(session, id.text(), value.text(), only_here, request.cancel));
     if (lists) await_choices(server, session, request.cancel);
     session.options = config_options(session);
     return Reply{.result = R"({"configOptions":)" + session.options + "}",

@@ -77,6 +77,7 @@ TEST_F(WorktreeTaskTest, ATaskDoesNoMoreThanWasAllowedLast) {
     ASSERT_TRUE(until([&] { return find_option(shown_options(*app), "mode")->current_value == "ask"; }));
     test::choose_mode("full-access");
     EXPECT_EQ(mode_of_next_task(), "ask") << "which stood below what was written";
+    EXPECT_TRUE(home.read(".zelk/settings.json").contains(R"("permission_mode":"full-access")"));
 }
 
 TEST_F(WorktreeTaskTest, ATaskWorksOnItsOwnUntilItIsMergedAndRemoved) {
