@@ -53,11 +53,7 @@ bool answer_with(MainWindow& window, Cx& cx, const std::string& option) {
         cx.notify();
         return false;
     }
-    const bool ends_for_another =
-        request && request->is_question && !takes_own_words(*request) &&
-        std::ranges::any_of(request->options, [&](const PermissionOption& one) {
-            return one.option_id == option && one.name == conversation::kSwitchModel;
-        });
+    const bool ends_for_another = request && leads_to_models(*request, option);
     if (ends_for_another) {  // else what waits begins now, and would be what the other model is asked
         ThreadState& thread = *current_thread(window.app);
         take_back(window.app, thread.id, std::exchange(thread.queued_prompts, {}));
@@ -259,7 +255,7 @@ Element permission(Cx& cx, const PermissionRequest& request, const RequestMemory
                    .child(ui::text(translate(heading_of(request.kind)))))
         .child(subject(request, memory, theme))
         .when(!request.notes.empty(),
-              [&] { return ui::text(request.notes).text_size(12.5f, 18).colour(theme.text_muted); })
+              [&] { return ui::text(shown_notes(request)).text_size(12.5f, 18).colour(theme.text_muted); })
         .child(std::move(buttons));
 }
 

@@ -7,6 +7,7 @@
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/take_start.h"
 #include "base/text/utf8.h"
 #include "engine/conversation/refusal.h"
 
@@ -22,6 +23,13 @@ constexpr Words kWords[] = {
     {"read", "Reading"_t, "Read"_t, "read"},        {"search", "Searching"_t, "Searched"_t, "search"},
     {"move", "Moving"_t, "Moved"_t, "file"},        {"fetch", "Fetching"_t, "Fetched"_t, "globe"},
     {"delete", "Deleting"_t, "Deleted"_t, "trash"}, {"edit", "Editing"_t, "Edited"_t, "file-edit"}};
+
+// What the engine's titles of other calls begin with. They may stay as they were while it worked.
+constexpr std::pair<Phrase, Phrase> kVerbs[] = {{"Running"_t, "Ran"_t},
+                                                {"Asking"_t, "Asked"_t},
+                                                {"Using"_t, "Used"_t},
+                                                {"Inspecting"_t, "Inspected"_t},
+                                                {"Updating plan"_t, "Updated plan"_t}};
 
 const Words* words_of(std::string_view kind) {
     for (const Words& words : kWords)
@@ -141,11 +149,14 @@ std::string tool_call_label(const ToolCallItem& call) {
     }
     if (const Words* words = words_of(call.kind))
         return translate(call.status == "failed" ? "Failed"_t : live ? words->live : words->done);
-    constexpr std::string_view kRunning = "Running";  // as the engine says it
-    if (live || !call.title.starts_with(kRunning)) return call.title;
-    const std::string_view rest = std::string_view(call.title).substr(kRunning.size());
-    if (rest.empty()) return translate("Tool finished");
-    return rest[0] == ' ' ? translate("Ran").append(rest) : call.title;
+    if (!live && call.title == "Running") return translate("Tool finished");
+    for (const auto& [now, done] : kVerbs) {
+        std::string_view rest = call.title;
+        if ((take_start(rest, now.english) || take_start(rest, done.english)) &&
+            (rest.empty() || rest[0] == ' '))
+            return translate(live ? now : done).append(rest);
+    }
+    return call.title;
 }
 
 std::string truncate_with_dots(std::string_view text, size_t characters) {

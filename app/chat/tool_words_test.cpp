@@ -25,6 +25,8 @@ TEST(ToolWords, SayWhatACallDoesOrDid) {
           Case{"web", "x", "fetch", "completed", "", "Fetched", "globe"},
           Case{"mod", "Running make test", "other", "completed", "", "Ran make test", "task-run"},
           Case{"mod", "Running", "other", "completed", "", "Tool finished", "task-run"},
+          Case{"ask_user_question", "Asking", "other", "completed", "", "Asked", "task-run"},
+          Case{"mod", "Usings", "other", "completed", "", "Usings", "task-run"},
           Case{"crew_delegate", "x", "other", "in_progress", "", "Running agent", "agent"},
           Case{"crew_delegate", "x", "other", "completed", "", "Agent finished", "agent",
                "Sent to reader, which works on it now."},  // read again from a session

@@ -78,13 +78,14 @@ AskRequest request_of(const PermissionRequest& pending) {
     constexpr size_t kLongestBody = 320, kLongestLabel = 60, kMostChoices = 5;
     AskRequest request{.body = pending.is_question ? shown_words(pending, pending.title)
                                                    : conversation::text_of(pending.asked),
-                       .notes = pending.notes,
+                       .notes = shown_notes(pending),
                        .request_id = pending.request_id,
                        .choices = {},
                        .is_question = pending.is_question};
     if (!pending.is_question && pending.kind != "execute") return request;
     for (const PermissionOption& option : pending.options)
-        if (pending.is_question || option.kind == "allow_once" || option.kind == "reject_once")
+        if (pending.is_question ? !leads_to_models(pending, option.option_id)
+                                : option.kind == "allow_once" || option.kind == "reject_once")
             request.choices.push_back({shown_words(pending, option.name), option.option_id});
     if (!fits(request.body, kLongestBody) || !fits(request.notes, kLongestBody) ||
         request.choices.size() > kMostChoices ||

@@ -29,6 +29,8 @@
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/take_start.h"
+#include "engine/conversation/asked_sentences.h"
 #include "engine/conversation/limit_answers.h"
 #include "engine/sessions/working_folders.h"
 
@@ -113,6 +115,20 @@ void serve_agent_program(App& app, const ThreadState& thread) {
             return true;
         },
         [](App&, bool) {});
+}
+
+// Of what the engine says, also where a name stands in it.
+std::string in_persons_language(std::string_view words) {
+    for (const Phrase sentence : conversation::kAskedSentences) {
+        const std::string_view text = sentence.english;
+        const size_t open = text.find('{'), close = text.find('}');
+        std::string_view name = words;
+        if (take_start(name, text.substr(0, open)) && name.ends_with(text.substr(close + 1))) {
+            name.remove_suffix(text.size() - close - 1);
+            return translate(sentence, {{text.substr(open + 1, close - open - 1), name}});
+        }
+    }
+    return translate_if_known(words);
 }
 
 }  // namespace
@@ -292,8 +308,21 @@ bool takes_own_words(const PermissionRequest& request) {
            !contains(request.options, conversation::kCancelTurn, &PermissionOption::name);
 }
 
+bool leads_to_models(const PermissionRequest& request, std::string_view option_id) {
+    const auto option = std::ranges::find(request.options, option_id, &PermissionOption::option_id);
+    return request.is_question && !takes_own_words(request) && option != request.options.end() &&
+           option->name == conversation::kSwitchModel;
+}
+
 std::string shown_words(const PermissionRequest& request, const std::string& words) {
-    return takes_own_words(request) ? words : translate_if_known(words);
+    return takes_own_words(request) ? words : in_persons_language(words);
+}
+
+std::string shown_notes(const PermissionRequest& request) {
+    std::string shown;
+    for (std::string_view note : split(request.notes, '\n'))
+        shown.append(shown.empty() ? "" : "\n").append(in_persons_language(note));
+    return shown;
 }
 
 }  // namespace zelk::app

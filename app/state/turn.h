@@ -21,8 +21,11 @@ void answer_question_text(App& app, std::string_view text);  // in the person's 
 // What the engine itself asks where a limit is reached has answers of its own alone: by others the turn would
 // end.
 bool takes_own_words(const PermissionRequest& request);
+// The answer that ends the turn for another model, which the chat then offers.
+bool leads_to_models(const PermissionRequest& request, std::string_view option_id);
 // A question, or an answer to choose: the agent's words as they are, the engine's in the person's language.
 std::string shown_words(const PermissionRequest& request, const std::string& words);
+std::string shown_notes(const PermissionRequest& request);  // what to think of before a yes
 
 // Shows the prompt and sends it. The thread is not running.
 void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt);

@@ -9,6 +9,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
+#include "engine/conversation/asked_sentences.h"
 #include "engine/policy/each_time.h"
 #include "engine/policy/outcomes.h"
 #include "engine/policy/risk_note.h"
@@ -45,8 +46,9 @@ ApprovalPreview command_preview(const CommandAction& run) {
     } else {
         std::string_view shown = utf8_prefix(run.command, 120);
         preview.header =
-            fmt::format("shell.run {}{}{}", shown, shown.size() < run.command.text().size() ? "..." : "",
-                        risk_note(run.command));
+            fmt::format("shell.run {}{}", shown, shown.size() < run.command.text().size() ? "..." : "");
+        if (const Phrase note = risk_note(run.command); !note.empty())
+            preview.header += fmt::format(" ({})", note.english);
     }
     return preview;
 }
@@ -87,8 +89,8 @@ ApprovalRequest approval_request(Action action, const Verdict& verdict) {
     request.review_failed = verdict.review && !contains(kLasting, *verdict.review);
     request.always_label = always_label(action);
     if (auto* run = std::get_if<CommandAction>(&action.detail))
-        if (std::string note = risk_note(run->command); !note.empty())
-            request.notes.emplace_back(trim(note, " ()"));
+        if (const Phrase note = risk_note(run->command); !note.empty())
+            request.notes.emplace_back(note.english);
     request.action = std::move(action);
     return request;
 }
@@ -130,8 +132,7 @@ std::vector<Grant> grants_for_session(const Action& action) {
 std::string session_scope(const Action& action) {
     const auto* change = std::get_if<FileMutation>(&action.detail);
     if (!change || grants_for_session(action).empty()) return {};
-    return fmt::format("Allowing it for this session allows changes to every file in {}",
-                       opened_folder(*change));
+    return translate(conversation::kOpensFolder, {{"folder", opened_folder(*change)}});
 }
 
 }  // namespace zelk::policy

@@ -22,14 +22,15 @@ Action command(std::string text, Run how = Run::foreground, std::string every = 
 
 TEST(RiskNote, WarnsOfWhatIsLost) {
     constexpr std::string_view kFiles =
-        " (risk: command may remove files forcefully; safer: inspect targets first)";
+        "risk: command may remove files forcefully; safer: inspect targets first";
     for (std::string_view text :
          {"rm -rf build", "/bin/rm x", "sudo -u root rm x", "doas rm x", "su -c 'rm x'", "nice -n 5 rm x",
           "timeout 10s rm x", "FOO=1 rm x", "NODE_ENV=test nice rm x", "ls; rm x", "git clean -fd",
           "git rm file", "sudo FOO=1 sudo rm x", "shred -n 3 x", "rm -- -x", "stdbuf -o L rm x"})
-        EXPECT_EQ(risk_note(text), kFiles) << text;
+        EXPECT_EQ(risk_note(text).english, kFiles) << text;
     for (std::string_view text : {"git -C repo reset --hard HEAD~1", "/usr/bin/git reset --hard"})
-        EXPECT_TRUE(risk_note(text).contains("version-control state; safer: inspect git status")) << text;
+        EXPECT_TRUE(risk_note(text).english.contains("version-control state; safer: inspect git status"))
+            << text;
     for (std::string_view text : {"rm -rf",
                                   "rm --help x",
                                   "FOO=1 nice rm x",
@@ -50,9 +51,9 @@ TEST(RiskNote, WarnsOfWhatIsLost) {
                                   "rm 'x",
                                   "make",
                                   ""})
-        EXPECT_EQ(risk_note(text), "") << text;
-    EXPECT_EQ(risk_note("cat README"), " (safer: use read_file for file inspection)");
-    EXPECT_EQ(risk_note("LANG=C grep -r foo ."), " (safer: use grep_files for exact local search)");
+        EXPECT_EQ(risk_note(text).english, "") << text;
+    EXPECT_EQ(risk_note("cat README").english, "safer: use read_file for file inspection");
+    EXPECT_EQ(risk_note("LANG=C grep -r foo .").english, "safer: use grep_files for exact local search");
 }
 
 TEST(ApprovalPreview, SaysWhatRunsAndForHowLong) {

@@ -107,7 +107,7 @@ void check_against_bash(const uint8_t* data, size_t size) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const std::string text(reinterpret_cast<const char*>(data), size);
     const CommandLine line(text);
-    risk_note(line);
+    (void)risk_note(line);
     (void)is_routine_command(line, "/");
     if (!text.contains("git")) (void)plan_direct_command(line, "/");
     check_against_bash(data, size);

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "base/text/interface_language.h"
 #include "engine/policy/command_line.h"
 
 namespace zelk::policy {
@@ -53,7 +54,7 @@ struct Program {
     std::string_view valued_on_cards{};  // the same as cards know them
     Stripped stripped{};
     RiskClass refused = RiskClass::unknown_command;  // why no plan runs it
-    std::string_view better{};                       // the tool that does the same, as a hint
+    Phrase better;                                   // a hint at the tool that does the same
     Reads reads{};
     Routine runs{};
     std::string_view starts_behind{};  // words with a command behind them

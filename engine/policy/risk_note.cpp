@@ -165,23 +165,22 @@ std::optional<Loss> loss_of(const ShellReading& reading, int depth) {
     return std::nullopt;
 }
 
-std::string better_tool(Words words) {
+Phrase better_tool(Words words) {
     while (!words.empty() && is_harmless_assignment(words[0])) words = words.subspan(1);
     if (words.empty()) return {};
-    const std::string_view tool = find_program(words[0]).better;
-    return tool.empty() ? std::string() : " (safer: use " + std::string(tool) + ")";
+    return find_program(words[0]).better;
 }
 
 }  // namespace
 
-std::string risk_note(const CommandLine& line) {
+Phrase risk_note(const CommandLine& line) {
     const ShellReading& reading = line.reading();
     const std::string& command = line.text();
     if (auto loss = loss_of(reading, 8))
         return *loss == Loss::files
-                   ? " (risk: command may remove files forcefully; safer: inspect targets first)"
-                   : " (risk: command may discard version-control state; safer: inspect git status first and "
-                     "revert only the intended files)";
+                   ? "risk: command may remove files forcefully; safer: inspect targets first"_t
+                   : "risk: command may discard version-control state; safer: inspect git status first and "
+                     "revert only the intended files"_t;
     if (!reading.simple || reading.commands.size() != 1 || command.find_first_of(";&|<>$`\n") != command.npos)
         return {};
     return better_tool(reading.commands[0].words);

@@ -11,6 +11,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/retry/turn_state.h"
 #include "engine/agent/subagents/team.h"
+#include "engine/conversation/asked_sentences.h"
 #include "engine/conversation/tool_facts.h"
 #include "engine/conversation/usage.h"
 #include "engine/policy/approval.h"
@@ -72,8 +73,8 @@ std::string permission_params(std::string_view session_id, const policy::Approva
     const policy::Action& action = request.action;
     std::string detail = request.reason;
     if (!request.subagent.empty())
-        detail = fmt::format("Subagent {} needs permission{}{}", request.subagent, detail.empty() ? "" : "\n",
-                             detail);
+        detail = translate(conversation::kSubagentAsks, {{"name", request.subagent}}) +
+                 (detail.empty() ? "" : "\n") + detail;
     std::vector<std::string> notes = request.notes;
     if (std::string scope = policy::session_scope(action); !scope.empty()) notes.push_back(std::move(scope));
     for (const std::string& note : notes) detail += (detail.empty() ? "" : "\n") + note;

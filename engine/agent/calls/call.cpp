@@ -18,6 +18,7 @@
 #include "engine/agent/hook_events.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/captures.h"
+#include "engine/conversation/asked_sentences.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/outcomes.h"
 #include "engine/providers/gateway/web_search.h"
@@ -164,7 +165,8 @@ Result<Verdict> ask_person(const RunningTurn& turn, const ToolCall& call, const 
     // The same command is another one elsewhere.
     const std::string& workspace = turn.session.setup.workspace_root;
     if (auto* run = std::get_if<policy::CommandAction>(&action.detail); run && run->cwd != workspace)
-        request.notes.push_back("runs in " + printable(relative_to(workspace, run->cwd)));
+        request.notes.push_back(
+            translate(conversation::kRunsIn, {{"folder", printable(relative_to(workspace, run->cwd))}}));
     // Hooks may answer before anybody looks whether a person could.
     const auto hooks_say =
         turn.tell({.kind = Moment::Kind::leave_wanted, .calls = {&call, 1}, .leave = &request});

@@ -5,6 +5,7 @@
 #include "base/text/enum_words.h"
 #include "base/text/interface_language.h"
 #include "base/trace/trace.h"
+#include "engine/conversation/asked_sentences.h"
 #include "engine/conversation/limit_answers.h"
 
 namespace zelk::agent {
@@ -26,7 +27,7 @@ constexpr auto kOptions = enum_table<LimitChoice, Option>(
 
 std::string question(const LimitTrouble& trouble) {
     if (!trouble.out_of_credits && !trouble.on_plan && !trouble.model.empty())
-        return "Daily limit reached for " + trouble.model + ". What should zelk do?";
+        return translate(conversation::kDailyLimit, {{"model", trouble.model}});
     const Phrase asked = trouble.out_of_credits ? "Out of credits. What should zelk do?"_t
                          : trouble.on_plan
                              ? "Monthly Google AI Ultra plan allowance used up. What should zelk do?"_t
