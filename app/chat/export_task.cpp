@@ -145,8 +145,8 @@ void export_task(MainWindow& window, Cx& cx) {
     }
     const std::string title =
         thread->title.empty() || is_placeholder_title(thread->title) ? translate("New task") : thread->title;
-    const std::string folder = resolve_project_root(window.app.worktrees.records, thread->folder);
-    const std::string project = trim(folder).empty() ? "" : project_display_name(*window.store, folder);
+    const std::string project =
+        trim(thread->folder).empty() ? "" : project_display_name(*window.store, thread->folder);
     ui::Application::current().ask_for_files(
         {.kind = ui::FileQuestion::save,
          .title = translate("Export to Markdown"),

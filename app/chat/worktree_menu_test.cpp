@@ -34,6 +34,9 @@ TEST_F(MainWindowTest, AWorktreeIsChosenMergedAndRemovedByClicks) {
     ASSERT_TRUE(sees("tb-worktree", "bread-not-milk-"));
     EXPECT_EQ(home.read("work/notes.txt"), "milk\n");
     const std::string root = main->app.worktrees.records[0].root;
+    EXPECT_TRUE(window->click("nav-crew"));
+    EXPECT_TRUE(sees("crew-project", "work"));  // not the worktree's own name, which says nothing
+    window->key("ctrl-l");
 
     EXPECT_TRUE(window->click("tb-worktree"));
     EXPECT_TRUE(sees("menu-worktree", "1 uncommitted change"));

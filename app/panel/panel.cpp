@@ -125,8 +125,7 @@ Element add_menu(MainWindow& window, Cx& cx) {
 // Over the tabs: where the panel's content comes from, and the window's own buttons. Moves the window.
 Element top(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
-    const std::string folder =  // a worktree's own name says nothing
-        resolve_project_root(window.app.worktrees.records, current_folder(window.app));
+    const std::string folder = current_folder(window.app);
     Element line = ui::row()
                        .height(46)
                        .rigid()

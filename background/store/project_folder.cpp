@@ -58,7 +58,8 @@ std::string project_of_folder(std::string_view worktrees, std::string_view folde
     return std::string(trimmed);
 }
 
-std::string project_display_name(const AppStore& store, std::string_view path) {
+std::string project_display_name(const AppStore& store, std::string_view folder) {
+    const std::string path = project_of_folder(store.pref("worktrees"), folder);
     auto names = json::Document::parse(store.pref("project_names"));
     std::optional<std::string_view> given;
     if (names) {
@@ -71,7 +72,7 @@ std::string project_display_name(const AppStore& store, std::string_view path) {
     }
     if (given && !trim(*given).empty()) return std::string(*given);
     std::string_view name = folder_name(path);
-    return std::string(name.empty() ? path : name);
+    return name.empty() ? path : std::string(name);
 }
 
 }  // namespace zelk::background

@@ -15,7 +15,7 @@ std::string project_key(std::string_view path);
 // the worktree was made for. `worktrees`: the preference of that name.
 std::string project_of_folder(std::string_view worktrees, std::string_view folder);
 
-// The name that a person gave it, else that of its folder.
-std::string project_display_name(const AppStore& store, std::string_view path);
+// The name that a person gave it, else that of its folder. A worktree's own name says nothing.
+std::string project_display_name(const AppStore& store, std::string_view folder);
 
 }  // namespace zelk::background
