@@ -296,7 +296,7 @@ TEST_F(Acp, BringsBackSessions) {
     }
     AcpClient client(zelk.command({"acp"}));
     (void)client.result("initialize", R"({"protocolVersion":1})");
-    EXPECT_TRUE(client.result("session/list", "{}").contains(session));
+    EXPECT_TRUE(client.result("session/list", R"({"cwd":"/proc/self/cwd/"})").contains(session));  // a link
     const std::string which = R"({"sessionId":")" + session + R"(","mcpServers":[])";
     std::string result = client.result("session/load", which + "}");
     EXPECT_TRUE(result.starts_with(R"({"configOptions":[)")) << result;

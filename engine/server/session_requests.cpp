@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/files/home.h"
+#include "base/files/resolve_path.h"
 #include "base/json/writer.h"
 #include "base/sync/date.h"
 #include "base/text/cut.h"
@@ -462,6 +463,7 @@ Answer list_sessions(ServerState&, RequestQueue::Incoming& request) {
         workspace = params["cwd"].text();
         if (!workspace->starts_with('/')) return refuse(errors::invalid_params);
         while (workspace->size() > 1 && workspace->ends_with('/')) workspace->pop_back();
+        workspace = real_path(*workspace).value_or(*workspace);  // as sessions keep it
     }
     std::optional<sessions::SessionListCursor> cursor;
     if (given("cursor")) {
