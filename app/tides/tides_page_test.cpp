@@ -74,12 +74,14 @@ TEST_F(TidesPage, MakesATideByItsFormOrInOneSentenceAndRemovesItWithASecondClick
 }
 
 TEST_F(TidesPage, TheFirstTideFromAShellIsServedAtOnce) {
-    const std::string engine = home.write("engine", "#!/bin/sh\necho \"$@\" > \"$0.told\"\n");
+    const std::string engine = home.write("engine", "#!/bin/sh\necho \"$@\" >> \"$0.told\"\n");
     ::chmod(engine.c_str(), 0700);
     const test::TempEnvironment teller{"ZELK_BIN", engine.c_str()};
     ASSERT_TRUE(
         background::run_tides_operation({.op = "create", .prompt = "x", .schedule = "1h"}, wall_ms()));
-    EXPECT_TRUE(window->wait_for([&] { return home.read("engine.told") == "tides serve --with-app\n"; }));
+    // The engine of the page for a new task may start as late, and tells its words, too.
+    EXPECT_TRUE(
+        window->wait_for([&] { return home.read("engine.told").contains("tides serve --with-app\n"); }));
 }
 
 }  // namespace
