@@ -253,8 +253,14 @@ TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
         << terminal.screen();
     terminal.type("/version\r");  // no part of it
     EXPECT_TRUE(terminal.shows("version: ")) << terminal.screen();
-    terminal.type("/quit\r");
+    terminal.type("\r");
+    wait_for_hook();
+    terminal.type("\x03");
+    EXPECT_TRUE(terminal.shows("┃ more of it, and on\n")) << terminal.screen();
+    terminal.type("\x03");
     EXPECT_EQ(terminal.wait_for_end(), 0);
+    EXPECT_TRUE(terminal.screen().contains("\n1 queued prompt was not sent. It was not saved"))
+        << terminal.screen();
     EXPECT_FALSE(terminal.screen().contains("--resume")) << "there is no session: " << terminal.screen();
 
     AcpClient client(command({"acp"}));
@@ -292,6 +298,17 @@ TEST_F(Hooks, APromptThatWaitedBeforeTheyHeardItComesBackAsWell) {
     EXPECT_EQ(terminal.wait_for_end(), 0);
     Terminal again(command({"--resume", "last"}), {});
     EXPECT_TRUE(again.shows("┃ later, [Image 1]\n┃\n┃ and this")) << again.screen();
+    ::unlink((zelk.home / "clone/begun").c_str());
+    again.type(", at once\r");  // while nothing runs: no queue has it
+    ASSERT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
+    again.type("\x03");
+    EXPECT_TRUE(again.shows("┃ and this, at once\n")) << again.screen();
+    again.type("\x03");
+    EXPECT_EQ(again.wait_for_end(), 0);
+    EXPECT_TRUE(again.screen().contains("1 queued prompt was not sent. It comes back")) << again.screen();
+    Terminal once_more(command({"--continue"}), {});
+    EXPECT_TRUE(once_more.shows("\n┃ later, [Image 1]\n┃\n┃ and this, at once\n")) << once_more.screen();
+    EXPECT_FALSE(once_more.screen().contains("and this\n")) << "twice: " << once_more.screen();
 }
 
 // A guard reads what will run, however the model wrote it.

@@ -202,10 +202,8 @@ void AgentTab::take(const agent::SessionEvent& event) {
         ++turns_;
         std::vector<UserContent> back = std::exchange(stopped_too_, {});
         if (end->unrecorded && prompt_.composer().empty()) back.insert(back.begin(), *end->unrecorded);
-        for (const UserContent& prompt : back) {
-            bring_back(prompt);
-            if (prompt.input_id) queue_.keep_undelivered({prompt.input_id});
-        }
+        for (const UserContent& prompt : back) bring_back(prompt);
+        queue_.keep_returned(back);
         if (end->error && *end->error == "MissingCredentials") unanswerable_ = prompt_.composer().text();
         if (work_ && (end->outcome == agent::TurnEnd::Outcome::completed) == models_.offered().needs_sign_in)
             models_.ask();  // the login may have ended or come back meanwhile
@@ -328,6 +326,7 @@ UnsentPrompts AgentTab::leave() {
     if (work_) work_->worker().rest();
     stop();
     UnsentPrompts unsent = queue_.unsent();
+    for (const UserContent& prompt : stopped_too_) ++(prompt.input_id ? unsent.kept : unsent.lost);
     if (!used_)
         unsent.lost += std::exchange(unsent.kept, 0);  // no session is left for them to come back with
     return unsent;

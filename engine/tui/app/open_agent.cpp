@@ -212,6 +212,7 @@ LeftBehind take_place(Face& face, const Opening& opening, AgentTab& before) {
     left.monitors = monitors && !monitors->list().empty();
     const auto jobs = before.is_open() && !opening.wanted.keeps_commands ? before.workshop().jobs : nullptr;
     left.commands = jobs && !jobs->running().empty();
+    before.queue().withdraw_undelivered();  // they go along, as a draft
     UnsentPrompts unsent = before.leave();
     for (AgentTab* subagent : below) unsent += subagent->leave();
     left.prompts = unsent_prompts_text(unsent);
@@ -219,7 +220,6 @@ LeftBehind take_place(Face& face, const Opening& opening, AgentTab& before) {
     opening.tab->prompt().take_draft(before.prompt());
     if (const auto prompt = before.queue().release(); prompt && !prompt->input_id)
         opening.tab->bring_back(*prompt);
-    before.queue().withdraw_undelivered();  // they go along, as a draft
     end_agents(face, face.agents.take_next(opening.id));
     return left;
 }

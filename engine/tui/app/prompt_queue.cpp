@@ -26,13 +26,26 @@ UnsentPrompts PromptQueue::unsent() const {
     UnsentPrompts unsent = agent_ ? agent_->unsent() : UnsentPrompts();
     unsent.lost += static_cast<size_t>(std::ranges::count(held_, false, &Held::is_command));
     if (at_hooks_) ++(at_hooks_->input_id ? unsent.kept : unsent.unstarted);
+    if (!delivers_)
+        for (uint64_t input : undelivered_) ++(input ? unsent.kept : unsent.lost);
     return unsent;
+}
+
+void PromptQueue::keep_returned(const std::vector<UserContent>& prompts) {
+    if (prompts.empty()) return;
+    std::vector<uint64_t> inputs;  // 0: it couldn't be saved
+    for (const UserContent& prompt : prompts)
+        inputs.push_back(!store_           ? 0
+                         : prompt.input_id ? prompt.input_id
+                                           : store_->accept_input(prompt).value_or(0));
+    delivered();  // what came back before was a part of them
+    keep_undelivered(inputs);
 }
 
 void PromptQueue::withdraw_undelivered() {
     delivers_ = false;
     for (uint64_t input : std::exchange(undelivered_, {}))
-        if (auto done = store_->withdraw_input(input); !done)
+        if (auto done = input ? store_->withdraw_input(input) : Result<void>(); !done)
             trace("tui", "an undelivered prompt stays: {}", done.error().name);
 }
 

@@ -39,6 +39,7 @@ public:
     void keep_undelivered(const std::vector<uint64_t>& inputs) {
         undelivered_.insert(undelivered_.end(), inputs.begin(), inputs.end());
     }
+    void keep_returned(const std::vector<UserContent>& prompts);  // so do those whose turn never began
     bool has_undelivered() const { return !undelivered_.empty(); }
     void withdraw_undelivered();
     void deliver() { delivers_ = has_undelivered(); }  // by what is sent now
