@@ -335,9 +335,11 @@ TEST_F(Hooks, HearWordsThatComeWhileATurnRuns) {
     Terminal terminal(command({"--full-access"}), {});
     ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
     terminal.type("wait\r");
-    EXPECT_TRUE(terminal.shows("Running")) << terminal.screen();
-    terminal.type("the secret is 7\r");
+    EXPECT_TRUE(terminal.shows("esc esc to interrupt")) << terminal.screen();
+    terminal.type("the secret is 7");
     EXPECT_TRUE(terminal.shows("the secret is 7")) << terminal.screen();
+    EXPECT_FALSE(terminal.screen().contains("to interrupt")) << "it would clear that: " << terminal.screen();
+    terminal.type("\r");
     terminal.type("and be quick\r");
     EXPECT_TRUE(terminal.shows("and be quick")) << terminal.screen();
     zelk.home.write("clone/go", "");
@@ -428,10 +430,11 @@ TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {
     EXPECT_TRUE(terminal.shows("A hook refused this setting change: not here")) << terminal.screen();
     terminal.type("/hook test SessionEnd --match exit\r");
     EXPECT_TRUE(terminal.shows("Esc twice stops it")) << terminal.screen();
-    terminal.type("\x1b[27u\x1b[27u");
+    terminal.type("h\x1b[27u\x1b[27u");
     EXPECT_TRUE(terminal.shows("Its hooks were stopped.")) << terminal.screen();
     model.add({.text = "Hello."});
-    terminal.type("hi\r");
+    terminal.type("i\r");
+    EXPECT_TRUE(terminal.shows("┃ hi\n")) << "the draft stands: " << terminal.screen();
     EXPECT_TRUE(terminal.shows("Hello.")) << terminal.screen();
     unlink((zelk.home / "clone/end.json").c_str());
     terminal.hang_up();

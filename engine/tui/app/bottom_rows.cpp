@@ -14,6 +14,7 @@
 #include "engine/tui/app/cards.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/full_access.h"
+#include "engine/tui/app/prompt_keys.h"
 #include "engine/tui/commands/keys.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/screen.h"
@@ -69,7 +70,9 @@ void BottomRows::add_status(const Theme& theme, std::vector<Line>& rows) const {
         row = {{one_line("• " + doing, columns), theme.statusline, {}}};
     else if ((!tab.running() || tab.status().waits_for_team) && !tab.stopping())
         row = team_row(theme);
-    if (row.empty() && runs) row = working_row(tab.status(), monotonic_ms(), columns, theme);
+    if (row.empty() && runs)
+        row = working_row(tab.status(), monotonic_ms(), columns, theme,
+                          escape_use(face_) == EscapeUse::stop_turn);
     if (!row.empty()) {
         rows.push_back(std::move(row));
         if (roomy) rows.push_back({});

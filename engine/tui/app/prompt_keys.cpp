@@ -27,6 +27,14 @@ constexpr int64_t kExitWindowMs = 3000;    // a second ctrl+c ends the program
 
 }  // namespace
 
+EscapeUse escape_use(Face& face) {
+    AgentTab& tab = face.agents.shown();
+    return face.kept<HookDesk>().can_stop()   ? EscapeUse::stop_hooks
+           : !tab.prompt().composer().empty() ? EscapeUse::clear
+           : tab.running() && !tab.stopping() ? EscapeUse::stop_turn
+                                              : EscapeUse::nothing;
+}
+
 PromptKeys::PromptKeys(Face& face) : face_(face), shortcuts_(face.kept<ShortcutKeys>()) {}
 
 PromptArea& PromptKeys::prompt() const { return face_.agents.shown().prompt(); }
@@ -76,16 +84,18 @@ void PromptKeys::interrupt() {
 }
 
 void PromptKeys::escape() {
-    const int64_t now = monotonic_ms();
-    AgentTab& tab = face_.agents.shown();
+    using enum EscapeUse;
     if (stop_errand(face_)) return;
-    if (!prompt().composer().empty()) {
-        if (now < clear_armed_until_) prompt().set_text("");
-        clear_armed_until_ = now < clear_armed_until_ ? 0 : now + kClearWindowMs;
-    } else if (auto& hooks = face_.kept<HookDesk>(); hooks.running() || (tab.running() && !tab.stopping())) {
-        if (now < cancel_armed_until_) hooks.running() ? hooks.stop() : tab.cancel();
-        cancel_armed_until_ = now < cancel_armed_until_ ? 0 : now + kCancelWindowMs;
-    }
+    const EscapeUse use = escape_use(face_);
+    if (use == nothing) return;
+    const int64_t now = monotonic_ms();
+    int64_t& armed_until = use == clear ? clear_armed_until_ : cancel_armed_until_;
+    const bool armed = now < armed_until;
+    armed_until = armed ? 0 : now + (use == clear ? kClearWindowMs : kCancelWindowMs);
+    if (!armed) return;
+    if (use == clear) prompt().set_text("");
+    if (use == stop_hooks) face_.kept<HookDesk>().stop();
+    if (use == stop_turn) face_.agents.shown().cancel();
 }
 
 Footer::Armed PromptKeys::armed() const {

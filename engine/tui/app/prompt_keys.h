@@ -12,6 +12,10 @@ struct Face;
 struct Key;
 class PromptArea;
 
+// What escape does now when it is pressed twice. Hints to it ask here, too.
+enum class EscapeUse { nothing, stop_hooks, clear, stop_turn };
+EscapeUse escape_use(Face& face);
+
 // What keys do in the composer of the agent that shows.
 class PromptKeys {
 public:

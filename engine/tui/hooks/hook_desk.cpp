@@ -100,6 +100,10 @@ std::string HookDesk::news() const {
     return told_.running() ? "Running the model switch hooks… Esc twice stops them" : news_;
 }
 
+bool HookDesk::can_stop() const {
+    return checks_.running() || told_.running() || (commands_.running() && running_ == "test");
+}
+
 void HookDesk::stop() {
     if (checks_.running()) {
         checks_.stop();

@@ -27,7 +27,8 @@ public:
     void tell_of_model(const SettingChange& change, const std::string& before);  // that is in use now
 
     bool running() const { return commands_.running() || checks_.running() || told_.running(); }
-    void stop();               // what runs, as far as the person may
+    bool can_stop() const;     // something runs that the person may stop
+    void stop();               // that
     std::string news() const;  // for the last row; mostly empty
 
 private:

@@ -79,11 +79,11 @@ std::string short_count(uint64_t count) {
 
 std::string_view pulse(int64_t now_ms) { return now_ms / 500 % 2 == 0 ? "• " : "  "; }
 
-Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme) {
+Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme, bool keys) {
     const std::string_view beat = pulse(now_ms);
     const std::string text = std::string(beat) + working_text(status, now_ms, columns - display_width(beat));
     Line row{{one_line(text, columns), theme.statusline, {}}};
-    if (status.stopping) return row;
+    if (status.stopping || !keys) return row;
     constexpr std::string_view kInterrupt = "  esc esc to interrupt";
     constexpr std::string_view kRetries[] = {"  enter retries now · esc esc to interrupt",
                                              "  enter retries now · esc esc stops", "  enter retries now"};

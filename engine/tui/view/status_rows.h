@@ -29,8 +29,8 @@ struct TurnStatus {
 // The dot of what goes on, which is dark for half of each second.
 std::string_view pulse(int64_t now_ms);
 
-// "• Thinking (12s) (↑12k ↓999)  esc esc to interrupt"
-Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme);
+// "• Thinking (12s) (↑12k ↓999)  esc esc to interrupt"; `keys`: they do what it says.
+Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme, bool keys);
 
 // "• waiting on 2 subagents (1m 4s) · ↓ to view."; empty for none. `key`: what shows them.
 Line waiting_row(size_t subagents, int64_t since_ms, int64_t now_ms, std::string_view key, int columns,

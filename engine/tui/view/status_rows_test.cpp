@@ -14,7 +14,7 @@ TEST(WorkingRow, SaysInShortWhatDoesntFit) {
     trouble.short_message = "Sign-in expired · waiting 12m";
     for (const auto& [columns, shown] : {std::pair{60, "Sign-in expired · waiting 12m · next try in 30s"},
                                          {40, "Sign-in expired · waiting 12m"}})
-        EXPECT_EQ(working_row(status, 0, columns, Theme())[0].text, "• " + std::string(shown));
+        EXPECT_EQ(working_row(status, 0, columns, Theme(), false)[0].text, "• " + std::string(shown));
 }
 
 }  // namespace
