@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "base/files/path.h"
+#include "base/files/resolve_path.h"
 #include "base/text/utf8.h"
 
 namespace zelk::config {
@@ -15,7 +16,8 @@ namespace zelk::config {
 Result<std::string> resolve_directory(const std::string& workspace, std::string_view path) {
     if (path.empty() || path.size() > 4096 || path.find('\0') != path.npos || !is_utf8(path))
         return fail("InvalidPath");
-    std::string whole = path.starts_with('/') ? std::string(path) : join_path(workspace, path);
+    std::string whole = expand_home(path).value_or(std::string(path));
+    if (!whole.starts_with('/')) whole = join_path(workspace, whole);
     char real[PATH_MAX];
     if (!::realpath(whole.c_str(), real)) {
         if (errno == ENOTDIR) return fail("NotDirectory");

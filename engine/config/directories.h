@@ -12,8 +12,8 @@ namespace zelk::config {
 
 inline constexpr size_t kMostAdditionalDirectories = 16;
 
-// The real path of a folder, relative to the workspace when it isn't absolute. InvalidPath, PathNotFound,
-// NotDirectory; PrimaryDirectory for the workspace itself.
+// The real path of a folder, relative to the workspace when it isn't absolute or of the home folder ("~/…").
+// InvalidPath, PathNotFound, NotDirectory; PrimaryDirectory for the workspace itself.
 Result<std::string> resolve_directory(const std::string& workspace, std::string_view path);
 
 // Adds it, or its marks to the one of the same path that is there. TooManyDirectories.

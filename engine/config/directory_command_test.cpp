@@ -54,6 +54,8 @@ TEST(DirectoryCommand, ChangesTheSessionAndTheSettings) {
     ASSERT_TRUE(added && added->saved_changed && added->runtime_changed && !added->launch_flag_can_restore);
     EXPECT_EQ(active(), (Paths{more, told}));
     EXPECT_FALSE(change_directories(*settings, {Action::add, more})->runtime_changed);
+    const test::TempEnvironment user("HOME", all.path().c_str());  // where no shell writes it out
+    EXPECT_EQ(change_directories(*settings, {Action::add, "~/more"})->path, more);
 
     // What a flag has given is closed all the same, until the program is started with it again.
     auto removed = change_directories(*settings, {Action::remove, told});
