@@ -21,10 +21,13 @@ bool is_set(const char* name) { return !environment_variable(name).empty(); }
 
 bool has_desktop_clipboard() { return is_set("DISPLAY") && !is_set("SSH_CONNECTION") && !is_set("SSH_TTY"); }
 
-bool copy_to_desktop(std::string_view text, const Cancel& cancel) {
+bool has_copying_program() { return has_desktop_clipboard() || is_set("TMUX"); }
+
+bool copy_by_program(std::string_view text, const Cancel& cancel) {
     const Deadline deadline = Deadline::in_ms(2000);
     zelk::Command command;
     command.argv = {"xclip", "-selection", "clipboard"};
+    if (!has_desktop_clipboard()) command.argv = {"tmux", "load-buffer", "-w", "-"};
     command.in = zelk::Command::Stream::pipe;
     command.out = command.err = zelk::Command::Stream::null;
     // What xclip leaves behind holds the text until something else is copied: the group isn't ended here.

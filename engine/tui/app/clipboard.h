@@ -11,8 +11,12 @@ namespace zelk::tui {
 // be at the other end of a connection.
 bool has_desktop_clipboard();
 
-// Puts the text on the desktop's clipboard; waits two seconds at most.
-bool copy_to_desktop(std::string_view text, const Cancel& cancel);
+// Whether a program takes what is copied: the desktop's, or tmux, which as it comes passes on nothing that
+// programs in it ask of the terminal's clipboard.
+bool has_copying_program();
+
+// Gives the text to it; waits two seconds at most.
+bool copy_by_program(std::string_view text, const Cancel& cancel);
 
 // What is on it, as PNG or as text; empty when it has nothing of the kind. ReadTimedOut after two seconds,
 // ReadTooLarge, ReadFailed.

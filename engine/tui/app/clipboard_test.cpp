@@ -31,5 +31,17 @@ TEST(DesktopClipboard, IsReadByXclip) {
     EXPECT_EQ(large, "ReadTooLarge");
 }
 
+// As tmux comes, it drops a program's own request to the terminal.
+TEST(DesktopClipboard, IsThatOfTmuxWhereNoDesktopIs) {
+    test::TempFolder folder;
+    test::TempEnvironment path("PATH", (folder.path() + ":/usr/bin:/bin").c_str()),
+        display("DISPLAY", nullptr), tmux("TMUX", "/tmp/tmux,1,0");
+    folder.write("tmux", "#!/bin/sh\n[ \"$*\" = 'load-buffer -w -' ] && cat >" + folder / "copied");
+    ::chmod((folder / "tmux").c_str(), 0700);
+    ASSERT_TRUE(has_copying_program());
+    EXPECT_TRUE(copy_by_program("words", Cancel::never()));
+    EXPECT_EQ(folder.read("copied"), "words");
+}
+
 }  // namespace
 }  // namespace zelk::tui

@@ -39,14 +39,14 @@ std::vector<PaletteWord> copy_words(Face& face) {
 }
 
 void copy_text(Face& face, std::string text, std::function<void(bool copied)> told) {
-    if (!has_desktop_clipboard()) {
+    if (!has_copying_program()) {
         face.screen.copy(text);  // it never answers
         if (told) told(true);
         return;
     }
     auto started = face.jobs.start("clipboard",
                                    [&face, told, text = std::move(text)](const Cancel& cancel) -> Jobs::Done {
-                                       return [&face, told, text, copied = copy_to_desktop(text, cancel)] {
+                                       return [&face, told, text, copied = copy_by_program(text, cancel)] {
                                            if (!copied)
                                                face.screen.copy(text);  // many terminals can do it too
                                            if (told) told(copied);
