@@ -386,10 +386,18 @@ TEST_F(Hooks, WhatTheyBlockNamesNoSession) {
     {
         test::AcpClient client(command({"acp", "--full-access"}));
         const std::string session = client.open_session();
-        (void)client.result(
-            "session/prompt",
-            R"({"sessionId":")" + session + R"(","prompt":[{"type":"text","text":")" + secret + R"("}]})");
+        const auto say = [&](const std::string& text) {
+            (void)client.result(
+                "session/prompt",
+                R"({"sessionId":")" + session + R"(","prompt":[{"type":"text","text":")" + text + R"("}]})");
+        };
+        say(secret);
+        EXPECT_TRUE(model.requests().empty());
+        for (int i = 0; i < 2; ++i) model.add({.text = "A red fence"});  // to the prompt, and as a title
+        say("paint the fence");
+        client.wait_for(R"("title":"A red fence")");
     }
+    const size_t asked = model.requests().size();
     (void)run({"ask", secret});
     Terminal terminal(command({"--full-access"}), {});
     ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
@@ -397,7 +405,7 @@ TEST_F(Hooks, WhatTheyBlockNamesNoSession) {
     EXPECT_TRUE(terminal.shows("A hook blocked this prompt: no secrets")) << terminal.screen();
     terminal.type("/exit\r");
     terminal.wait_for_end();
-    EXPECT_TRUE(model.requests().empty());
+    EXPECT_EQ(model.requests().size(), asked);
 }
 
 TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {

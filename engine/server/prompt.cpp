@@ -241,7 +241,6 @@ Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {
 // The request first, then those that steered its turn; what never reached the turn is told so.
 void Prompt::answer(const Outcome& outcome) {
     ClientHost& host = session_.host;
-    host.pass_prompt({});  // it may never have begun
     const auto inbox = session_.agent()->inbox;
     for (const sessions::Mail& left : inbox->end_turn()) host.unread.push_back(left.ref);
     for (const sessions::Mail& left : inbox->waiting())

@@ -48,7 +48,7 @@ struct ActiveSession {
     Cancel closing;
     Thread listing, listing_others;                   // ask the provider for them, and the others for theirs
     Thread naming;                                    // asks a model for a title, once
-    bool awaits_title{};                              // it hasn't answered yet
+    std::atomic<bool> awaits_title{};                 // it hasn't answered yet
     std::map<std::string, std::string> servers_told;  // by name: why it can't be used, as the client knows
     std::shared_ptr<void> servers_watch;
     std::string options;             // the choices as the client knows them, JSON

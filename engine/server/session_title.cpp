@@ -25,26 +25,28 @@ void take(ServerState& server, const std::string& session_id, const std::string&
 }  // namespace
 
 void name_session(ServerState& server, ActiveSession& session, json::Value prompt) {
+    session.host.on_passed = {};
     if (session.naming.running()) return;
     std::string typed;  // what is attached names nothing by itself
     for (json::Value block : prompt.items())
         if (block["type"].text() == "text") typed += block["text"].text();
     if (!agent::wants_title(*session.agent(), typed)) return;
-    auto work = [&server, id = session.id(), first = agent::opening_prompt(*session.agent(), {}),
-                 passed = std::make_shared<std::future<std::string>>(session.host.passed_prompt()),
-                 provider = session.agent()->route.provider, settings = session.agent()->settings->now(),
-                 model = session.agent()->route.model, cancel = session.closing] {
-        const std::string words = passed->get();  // what a hook has refused no model reads
-        auto title = words.empty() ? fail("NoTitle")
-                                   : agent::suggest_title(*provider, settings->settings,
-                                                          {.model = model, .text = words}, cancel);
-        server.queue.post([&server, id, first = first.empty() ? words : first, title = std::move(title)] {
-            take(server, id, first, title);
-        });
+    // What a hook has refused no model reads, and what never began names nothing.
+    session.host.on_passed = [&server, &session, first = agent::opening_prompt(*session.agent(), {}),
+                              provider = session.agent()->route.provider,
+                              settings = session.agent()->settings->now(),
+                              model = session.agent()->route.model](const std::string& words) {
+        auto work = [=, &server, id = session.id(), cancel = session.closing] {
+            auto title =
+                agent::suggest_title(*provider, settings->settings, {.model = model, .text = words}, cancel);
+            server.queue.post([&server, id, first = first.empty() ? words : first, title = std::move(title)] {
+                take(server, id, first, title);
+            });
+        };
+        auto started = Thread::start("acp-title", std::move(work));
+        session.awaits_title = started.has_value();
+        if (started) session.naming = std::move(*started);
     };
-    auto started = Thread::start("acp-title", std::move(work));
-    session.awaits_title = started.has_value();
-    if (started) session.naming = std::move(*started);
 }
 
 }  // namespace zelk::server

@@ -237,17 +237,6 @@ void ClientHost::begin_prompt(bool compacts) {
     trouble_.reset();
 }
 
-std::future<std::string> ClientHost::passed_prompt() {
-    std::lock_guard lock(passing_);
-    return passes_.emplace().get_future();
-}
-
-void ClientHost::pass_prompt(const std::string& text) {
-    std::lock_guard lock(passing_);
-    if (passes_) passes_->set_value(text);
-    passes_.reset();
-}
-
 void ClientHost::record(const std::optional<WantedRecords>& wanted) {
     std::lock_guard lock(mutex_);
     wanted_ = wanted;
@@ -367,7 +356,7 @@ void ClientHost::report(const agent::SessionEvent& event) {
     } else if (auto* mail = std::get_if<sessions::Mail>(&event)) {
         take_steering(mail->content, mail->ref);
     } else if (auto* begun = std::get_if<agent::PromptBegun>(&event)) {
-        pass_prompt(begun->refused ? std::string() : begun->prompt.text);
+        if (auto pass = std::exchange(on_passed, {}); pass && !begun->refused) pass(begun->prompt.text);
         take_steering(begun->prompt, begun->ref);  // it came while only subagents worked
     } else if (auto* ended = std::get_if<agent::TurnEnd>(&event)) {
         const auto before = end.turn;

@@ -1,6 +1,6 @@
 #pragma once
 #include <atomic>
-#include <future>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -57,10 +57,8 @@ public:
 
     bool shows_notices() const { return abilities_.notices; }
 
-    // The prompt that begins now, once hooks have let it pass and as they left it; empty: they haven't, or it
-    // never began. Whoever waits for it needn't fear a wait without end.
-    std::future<std::string> passed_prompt();
-    void pass_prompt(const std::string& text);
+    // Gets the next prompt once hooks have let it pass, as they left it. Set ahead of each prompt.
+    std::function<void(const std::string& text)> on_passed;
 
     // What the client wants to know of all that happens; none: nothing.
     void record(const std::optional<WantedRecords>& wanted);
@@ -98,8 +96,6 @@ private:
     const std::shared_ptr<const sessions::OpenSession> store_;
     const std::shared_ptr<agent::Team> team_;
     ServerQuestions servers_;
-    std::optional<std::promise<std::string>> passes_;  // by its own mutex
-    std::mutex passing_;
     bool compacts_ = false;
     std::atomic<bool> waits_for_model_{}, has_other_model_{};
     UsageRecord usage_;

@@ -30,7 +30,6 @@ Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
                                               [&server] { close_replaced(server); });
     if (auto started = session.prompt->start(); !started) {
         session.prompt.reset();
-        session.host.pass_prompt({});
         return refuse(unrecorded(describe(started.error())));
     }
     return Reply{.later = true};
