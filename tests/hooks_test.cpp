@@ -369,9 +369,14 @@ TEST_F(Hooks, HearWordsAgainWhereAStopCutThemShort) {
     ASSERT_TRUE(terminal.shows("Running until")) << terminal.screen();
     terminal.type("the secret is 7\r");
     ASSERT_TRUE(terminal.shows("┋ the secret is 7")) << terminal.screen();
+    terminal.type("drop this\r");
+    ASSERT_TRUE(terminal.shows("┋ drop this")) << terminal.screen();
     zelk.home.write("clone/go", "");
     ASSERT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
-    terminal.type("\x03");
+    terminal.type("\x1b[A");
+    EXPECT_TRUE(terminal.shows("┃ drop this")) << "what isn't heard can be had back: " << terminal.screen();
+    EXPECT_TRUE(terminal.screen().contains("┋ the secret is 7")) << terminal.screen();
+    terminal.type("\x03\x03");
     EXPECT_TRUE(terminal.shows("A hook blocked this prompt: no")) << terminal.screen();
     terminal.type("go on\r");
     EXPECT_TRUE(terminal.shows("Done.")) << terminal.screen();

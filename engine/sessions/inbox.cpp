@@ -81,15 +81,19 @@ Result<uint64_t> Inbox::post(Mail mail, bool must_be_saved) {
     return number;
 }
 
-std::optional<Mail> Inbox::take_back(uint64_t number, bool stays_saved) {
-    std::unique_lock lock(mutex_);
+std::optional<Mail> Inbox::take(uint64_t number) {
+    std::lock_guard lock(mutex_);
     auto found = std::ranges::find(waiting_, number, &Mail::number);
     if (found == waiting_.end()) return std::nullopt;
     Mail mail = std::move(*found);
     waiting_.erase(found);
     note_if_empty();
-    lock.unlock();
-    if (!stays_saved) withdraw(mail);
+    return mail;
+}
+
+std::optional<Mail> Inbox::take_back(uint64_t number) {
+    auto mail = take(number);
+    if (mail) withdraw(*mail);
     return mail;
 }
 
@@ -142,29 +146,16 @@ SteeringDecision Inbox::next(StepBoundary boundary, Deadline until, const Cancel
     SteeringDecision decision;
     if (!takes_mail || cancel.requested()) return decision;  // what is left begins a turn of its own
     // What is only for this turn doesn't wait behind what begins the next one.
-    std::deque<Mail> left;
-    for (Mail& mail : waiting_)
-        if (mail.this_turn || (left.empty() && !mail.begins_turn()))
-            decision.mail.push_back(std::move(mail));
-        else
-            left.push_back(std::move(mail));
-    waiting_ = std::move(left);
+    bool joins = true;
+    for (const Mail& mail : waiting_) {
+        joins = joins && !mail.begins_turn();
+        if (joins || mail.this_turn) decision.mail.push_back(mail);
+    }
     if (!decision.mail.empty())
         decision.kind = SteeringDecision::Kind::continue_turn;
     else if (!waiting_.empty())
         decision.kind = SteeringDecision::Kind::handoff;
-    note_if_empty();
     return decision;
-}
-
-void Inbox::put_back(std::vector<Mail> unread) {
-    std::unique_lock lock(mutex_);
-    waiting_.insert(waiting_.begin(), std::make_move_iterator(unread.begin()),
-                    std::make_move_iterator(unread.end()));
-    changed_.notify_all();
-    const Cancel news = news_;
-    lock.unlock();
-    news.request();
 }
 
 std::vector<Mail> Inbox::end_turn() {

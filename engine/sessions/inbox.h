@@ -47,9 +47,9 @@ public:
     // that counts only if it must be saved. QueueFull, but never for a person's prompt. TurnOver: too late
     // for this turn.
     Result<uint64_t> post(Mail mail, bool must_be_saved = false);
-    // Nothing: it was read. `stays_saved`: it still comes back with the session, until its sender withdraws
-    // it.
-    std::optional<Mail> take_back(uint64_t number, bool stays_saved = false);
+    std::optional<Mail> take_back(uint64_t number);  // nothing: it was read
+    // The same, but it comes back with the session until a turn has it on disk, or its sender withdraws it.
+    std::optional<Mail> take(uint64_t number);
     std::vector<Mail> waiting() const;  // the oldest first
 
     Result<void> wait(Deadline until, const Cancel& cancel) const;  // until something waits
@@ -60,9 +60,9 @@ public:
     // For who runs the turns, which are one at a time.
     std::optional<Mail> take_next();  // that begins a turn
     void begin_turn();                // from here on mail can be for this turn; again: nothing
+    // Its mail goes on waiting until the turn takes it, one by one.
     SteeringDecision next(StepBoundary boundary, Deadline until, const Cancel& cancel);
-    void put_back(std::vector<Mail> unread);  // before all that waits
-    std::vector<Mail> end_turn();             // until here; what was for it alone and wasn't read
+    std::vector<Mail> end_turn();  // until here; what was for it alone and wasn't read
 
 private:
     Result<void> check(const Mail& mail) const;

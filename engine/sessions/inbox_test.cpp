@@ -32,7 +32,9 @@ std::string texts(const std::vector<Mail>& mail) {
     return all;
 }
 SteeringDecision next(Inbox& inbox, StepBoundary boundary = StepBoundary::model) {
-    return inbox.next(boundary, Deadline::in_ms(0), Cancel::never());
+    SteeringDecision decision = inbox.next(boundary, Deadline::in_ms(0), Cancel::never());
+    for (const Mail& mail : decision.mail) EXPECT_TRUE(inbox.take(mail.number)) << mail.content.text;
+    return decision;
 }
 
 TEST(Inbox, ATurnReadsWhatCanJoinItAndLeavesTheRestInOrder) {
@@ -168,7 +170,7 @@ TEST_F(SavedInbox, EachMessageGoesOneWayWhateverRacesForIt) {
         inbox.begin_turn();
         for (int step = 0; step < 3; ++step)
             for (const Mail& mail : inbox.next(StepBoundary::model, Deadline::in_ms(1), done).mail)
-                went(mail);
+                if (inbox.take(mail.number)) went(mail);
         for (const Mail& mail : inbox.end_turn()) went(mail);
     }
     EXPECT_EQ(ways.size(), kSenders * kEach);

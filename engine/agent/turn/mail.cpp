@@ -1,7 +1,5 @@
 #include "engine/agent/turn/mail.h"
 
-#include <iterator>
-
 #include "engine/agent/turn/running_turn.h"
 #include "engine/agent/turn/turn_hooks.h"
 
@@ -19,14 +17,11 @@ SteeringDecision read_mail(const AgentSession& session, StepBoundary boundary, D
 std::vector<UserMessage> as_messages(const AgentSession& session, std::vector<sessions::Mail> mail,
                                      TurnHost& host, const Cancel& cancel) {
     std::vector<UserMessage> messages;
-    for (auto at = mail.begin(); at != mail.end(); ++at) {
-        sessions::Mail& one = *at;
+    for (sessions::Mail& one : mail) {
         WordsHeard heard;
         if (one.from == SteeringSource::user) heard = hear_words(session, host, one.content, cancel);
-        if (heard.cut_short) {  // they hear it again, before a turn of its own
-            session.inbox->put_back({std::make_move_iterator(at), std::make_move_iterator(mail.end())});
-            break;
-        }
+        if (heard.cut_short) break;                      // they hear it again, before a turn of its own
+        if (!session.inbox->take(one.number)) continue;  // its sender has it back
         host.report(one);
         if (!heard.refusal.empty()) {
             host.report(SessionText{SessionText::Kind::attention, std::move(heard.refusal), "hooks", {}});

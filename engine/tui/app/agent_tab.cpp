@@ -354,8 +354,8 @@ void AgentTab::cancel() {
     // No turn will hold a prompt that hooks still hear: what waits behind it was written to follow it.
     if (work_ && running() && queue_.holds_back())
         for (const sessions::Mail& mail : session_->inbox->waiting())
-            if (auto back = mail.from == SteeringSource::user ? session_->inbox->take_back(mail.number, true)
-                                                              : std::nullopt)
+            if (auto back =
+                    mail.from == SteeringSource::user ? session_->inbox->take(mail.number) : std::nullopt)
                 stopped_too_.push_back(std::move(back->content));
     stop();
 }
