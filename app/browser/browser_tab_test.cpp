@@ -71,7 +71,9 @@ TEST_F(BrowserTab, AServerOfTheTaskIsShownClickedAndPointedAt) {
     page->open("http://localhost:3000/flood");
     EXPECT_TRUE(sees("pv-console", "50000"));
     ASSERT_TRUE(window->wait_for([&] { return window->click("pv-fix-errs"); }));
-    EXPECT_TRUE(written().starts_with("Diagnose the first root cause on http://localhost:3000/shop. Treat"))
+    EXPECT_TRUE(
+        written().starts_with("Inspecting `div.card.wide` on http://localhost:3000/shop: \n"
+                              "Diagnose the first root cause on http://localhost:3000/shop. Treat"))
         << written();
     EXPECT_TRUE(written().contains(" check.\nFile: console\n```\n[error] ")) << "no words of the person's";
     EXPECT_TRUE(written().ends_with("\n[error] line 99998\n```"));

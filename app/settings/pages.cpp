@@ -187,7 +187,6 @@ Element settings_list(MainWindow& window, Cx& cx) {
     list.add(nav_row("back-app", "arrow-left", "Back to app"_t, theme)
                  .on_click(cx.listen([](MainWindow& in, Cx& now) {
                      show_task_again(in.app);
-                     in.app.focus_composer = true;
                      now.notify();
                  })));
     list.add(ui::row()

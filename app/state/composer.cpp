@@ -69,6 +69,12 @@ void offer_composer_text(App& app, std::string text) {
     if (!typed) composer.offered = composer.text;
 }
 
+void append_composer_text(App& app, std::string_view text) {
+    const std::string& old = app.composer.text;
+    set_composer_text(app, (trim(old).empty() ? "" : old + "\n").append(text));
+    show_task_again(app);
+}
+
 void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> prompts) {
     const bool shown = thread == app.current_thread_id;
     const std::string draft = shown ? composer_draft(app) : thread_draft(thread);

@@ -10,6 +10,7 @@ void composer_edited(App& app, std::string text);    // the person typed
 void set_composer_text(App& app, std::string text);  // we did
 // A click did: before what the person has typed, in place of what the last such click put there.
 void offer_composer_text(App& app, std::string text);
+void append_composer_text(App& app, std::string_view text);  // so: below it; the task shows
 // Prompts that won't be sent come back, before what is typed by now.
 void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> prompts);
 // After each change of what waits behind a thread's turn: a window that is killed finds it again.

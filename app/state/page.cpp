@@ -64,8 +64,9 @@ void show_page(App& app, Page page) {
 void show_settings(App& app) { show_page(app, {Page::Kind::settings, app.backstage->settings_page}); }
 
 void show_task_again(App& app) {
-    note_page_left(app);
+    if (app.page_over.kind != Page::Kind::task) note_page_left(app);
     app.page_over = {};
+    app.focus_composer = true;
 }
 
 void navigate_back(App& app) {

@@ -17,7 +17,7 @@ inline constexpr std::string_view kProvidersPage = "providers";
 Page shown_page(const App& app);
 void show_page(App& app, Page page);  // the one it leaves can be gone back to
 void show_settings(App& app);         // the page of them that was shown last
-void show_task_again(App& app);       // the one that lies under another page
+void show_task_again(App& app);       // the one that lies under another page, to write there
 
 // Back and forward, as in a browser.
 void navigate_back(App& app);

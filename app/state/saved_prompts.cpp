@@ -65,10 +65,4 @@ void remove_prompt(App& app, std::string_view prompt) {
     if (!removed) app.toast = removed.error().text;
 }
 
-void use_prompt(App& app, std::string_view prompt) {
-    const bool has_words = !trim(app.composer.text).empty();
-    set_composer_text(app, has_words ? app.composer.text + "\n" + std::string(prompt) : std::string(prompt));
-    app.focus_composer = true;
-}
-
 }  // namespace zelk::app

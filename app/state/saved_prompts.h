@@ -15,6 +15,5 @@ std::string prompt_preview(std::string_view prompt);  // its first words, on one
 
 void save_written_prompt(App& app);  // what stands in the composer; never one that holds a key
 void remove_prompt(App& app, std::string_view prompt);
-void use_prompt(App& app, std::string_view prompt);  // in the composer, below what is written there
 
 }  // namespace zelk::app

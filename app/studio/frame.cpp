@@ -61,6 +61,7 @@ Element bar(MainWindow& window, Cx& cx, const StudioView& view, float width) {
                    .tooltip(translate("Add to message"))
                    .on_click(cx.listen([path = file.path](MainWindow& in, Cx& now) {
                        attach_file(in.app, path);
+                       show_task_again(in.app);
                        now.notify();
                    })))
         .child(studio_icon_button("st-out", "external", false, theme)

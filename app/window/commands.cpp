@@ -30,10 +30,7 @@ void toggle_sidebar(MainWindow& window, Cx&) {
     panel.open(!panel.is_open());
 }
 
-void focus_composer(MainWindow& window, Cx&) {
-    window.app.page_over = {};
-    window.app.focus_composer = true;
-}
+void focus_composer(MainWindow& window, Cx&) { show_task_again(window.app); }
 
 // A tab of the panel, which isn't there beside the settings.
 void show_beside(MainWindow& window, Cx& cx, std::string tab) {

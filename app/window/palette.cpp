@@ -74,7 +74,7 @@ std::vector<PaletteItem> prompt_items(const MainWindow& window) {
         items.push_back({.label = prompt_preview(prompt),
                          .keywords = {},
                          .icon = "chat",
-                         .run = [prompt](MainWindow& in, Cx&) { use_prompt(in.app, prompt); },
+                         .run = [prompt](MainWindow& in, Cx&) { append_composer_text(in.app, prompt); },
                          .prompt = prompt});
     return items;
 }

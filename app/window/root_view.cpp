@@ -181,7 +181,6 @@ void leave_settings(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     if (event.key != "escape" || writes || window.app.page_over.kind != Page::Kind::settings) return;
     event.stop();
     show_task_again(window.app);
-    window.app.focus_composer = true;
     cx.notify();
 }
 

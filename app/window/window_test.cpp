@@ -644,6 +644,11 @@ TEST_F(MainWindowTest, PromptsAreKeptAndUsedAgain) {
     window->key("ctrl-shift-s");
     window->key("enter");
     EXPECT_EQ(main->app.composer.text, "Hi\nreview this\nclosely");
+    window->key("ctrl-,");  // from any page
+    window->key("ctrl-shift-s");
+    window->key("enter");
+    EXPECT_EQ(main->app.composer.text, "Hi\nreview this\nclosely\nreview this\nclosely");
+    EXPECT_NE(window->find("composer"), nullptr) << "where it went shows";
     window->key("ctrl-shift-s");
     EXPECT_TRUE(window->click("ib-prompt-del/0"));
     EXPECT_TRUE(store->list("saved_prompts").empty());
