@@ -142,16 +142,18 @@ void add_resize_edges(Element& root) {
 // They go with the message that is being written there. Folders don't.
 void take_dropped_files(MainWindow& window, Cx& cx, ui::DropEvent& event) {
     const bool to_crew = window.app.page_over.kind == Page::Kind::crew;
+    window.app.focus_composer = true;
     for (const std::string& path : event.files) {
         struct stat status{};
         if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
         auto& crews = crew_of(window).attached;
-        if (!to_crew)
+        if (!to_crew) {
             attach_file(window.app, path);
-        else if (!contains(crews, path))
+            show_task_again(window.app);
+        } else if (!contains(crews, path)) {
             crews.push_back(path);
+        }
     }
-    window.app.focus_composer = true;
     cx.notify();
 }
 

@@ -233,6 +233,7 @@ TEST_F(MainWindowTest, PicturesShowInTheComposerTheMessageAndTheAnswer) {
     home.write("work/chart.png", ui::Image::from_bgra(64, 48, pixels).png());
     open();
     ASSERT_TRUE(window->wait_for([&] { return window->find("composer") != nullptr; }));
+    window->key("ctrl-,");  // it shows where it went, whatever lay over that
     window->drop({700, 400}, {home / "work", home / "work/chart.png"});
     EXPECT_EQ(main->app.composer.attached_paths.size(), 1u) << "a folder is no file";
     auto shows = [&](std::string_view id) {
