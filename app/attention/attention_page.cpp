@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/characters/sprite.h"
+#include "app/parts/commands.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/backstage.h"
 #include "app/state/page.h"
@@ -267,8 +268,12 @@ void connect_attention(MainWindow& window, Cx& cx) {
         const ui::Entity<ui::TextInput>& input;
         void (*submit)(MainWindow&, Cx&);
     };
+    const auto write_page = [](MainWindow& in, Cx&) {  // below its title
+        take_focus(in.memory.of<AttentionMemory>().page_body->focus);
+    };
     for (const Form& form : {Form{memory.new_task, submit_task}, Form{memory.new_table, submit_table},
-                             Form{memory.new_row, submit_row}, Form{memory.filter_value, submit_filter}})
+                             Form{memory.new_row, submit_row}, Form{memory.filter_value, submit_filter},
+                             Form{memory.page_title, write_page}})
         window.subscriptions.push_back(cx.subscribe<ui::Submitted>(
             form.input,
             [submit = form.submit](MainWindow& in, Cx& now, const ui::Submitted&) { submit(in, now); }));

@@ -82,6 +82,7 @@ ui::Element pages_tab(MainWindow& window, Cx& cx);
 void show_written_pages(AttentionMemory& memory);  // whatever was read of them
 // What was written is kept, wherever the person goes from here.
 void leave_page_editor(MainWindow& window, Cx& cx);
+void save_written_page(MainWindow& window);  // for who leaves the program
 ui::Element tables_tab(MainWindow& window, Cx& cx);
 ui::Element table_board(MainWindow& window, Cx& cx);
 ui::Element table_chart(MainWindow& window, Cx& cx);

@@ -64,8 +64,8 @@ TEST_F(AttentionPageTest, PagesAreWrittenAndTablesFilled) {
     ASSERT_TRUE(window->wait_for([&] { return window->find("attn-empty-new-page") != nullptr; }));
     ASSERT_TRUE(window->click("attn-empty-new-page"));
     ASSERT_TRUE(window->wait_for([&] { return window->find("attn-save-page") != nullptr; }));
-    memory().page_title.cell().value.set_text("Plan");
-    window->focus(memory().page_body->focus);
+    window->type("Plan");
+    window->key("enter");
     window->type("# First\n\n**Then**");
     EXPECT_EQ(memory().page_body->text(), "# First\n\n**Then**") << "by Enter as anywhere";
     ASSERT_TRUE(window->click("attn-save-page"));
@@ -128,6 +128,11 @@ TEST_F(AttentionPageTest, WhatIsWrittenGoesToNoOtherPage) {
     const auto pages = *attention.pages();
     ASSERT_EQ(pages.size(), 2u);
     for (const auto& page : pages) EXPECT_EQ(page.content_md, page.id == 1 ? "as it is" : "new");
+
+    ASSERT_TRUE(window->click("attn-edit-page"));
+    memory().page_body.cell().value.set_text("last words");
+    application->quit();
+    EXPECT_EQ(attention.pages()->at(0).content_md, "last words");
 }
 
 }  // namespace

@@ -2,11 +2,11 @@
 
 #include "app/attention/attention_page.h"
 #include "app/markdown/render.h"
+#include "app/parts/commands.h"
 #include "app/state/links.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
-#include "ui/application.h"
 #include "ui/widgets/widgets.h"
 
 namespace zelk::app {
@@ -42,18 +42,28 @@ void begin_page(MainWindow& window, Cx& cx) {
             memory.pages.insert(memory.pages.begin(), *made);
             edit(memory, *made);
             memory.page_title.cell().value.select_to(0);  // what is typed takes the place of "Untitled"
-            for (const auto& shown : ui::Application::current().windows())
-                shown->focus(memory.page_title->focus);
+            take_focus(memory.page_title->focus);
         });
+}
+
+background::PageChange typed(const AttentionMemory& memory) {
+    const std::string_view title = trim(memory.page_title->text());
+    return {.title = title.empty() ? translate("Untitled") : std::string(title),
+            .content_md = std::string(memory.page_body->text())};
+}
+
+bool has_unsaved(const AttentionMemory& memory) {
+    if (!memory.editing) return false;
+    const auto page = std::ranges::find(memory.pages, *memory.editing, &AttentionPage::id);
+    const bool renamed = page != memory.pages.end() && memory.page_title->text() != page->title;
+    return renamed || memory.page_body->text() != memory.seen_text;
 }
 
 // `left`: the editor is closed, and one that is open by then is another.
 void save_page(MainWindow& window, Cx& cx, bool left) {
     auto& memory = window.memory.of<AttentionMemory>();
     if (!memory.editing) return;
-    const std::string_view title = trim(memory.page_title->text());
-    background::PageChange change{.title = title.empty() ? translate("Untitled") : std::string(title),
-                                  .content_md = std::string(memory.page_body->text())};
+    background::PageChange change = typed(memory);
     memory.written[*memory.editing] = change;
     show_written_pages(memory);
     auto kept = std::make_shared<int64_t>();
@@ -226,11 +236,15 @@ void show_written_pages(AttentionMemory& memory) {
 
 void leave_page_editor(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<AttentionMemory>();
-    if (!memory.editing) return;
-    const auto page = std::ranges::find(memory.pages, *memory.editing, &AttentionPage::id);
-    const bool renamed = page != memory.pages.end() && memory.page_title->text() != page->title;
-    if (renamed || memory.page_body->text() != memory.seen_text) save_page(window, cx, true);
+    if (has_unsaved(memory)) save_page(window, cx, true);
     memory.editing.reset();
+}
+
+void save_written_page(MainWindow& window) {
+    const auto& memory = window.memory.of<AttentionMemory>();
+    if (has_unsaved(memory))
+        (void)window.app.backstage->attention.save_written_page(*memory.editing, typed(memory),
+                                                                memory.seen_text);
 }
 
 Element pages_tab(MainWindow& window, Cx& cx) {

@@ -1,5 +1,6 @@
 #include "app/sidebar/sidebar_view.h"
 
+#include "app/parts/commands.h"
 #include "app/parts/main_window.h"
 #include "app/parts/open_menu.h"
 #include "app/parts/pages.h"
@@ -283,8 +284,7 @@ void search_threads(MainWindow& window, Cx& cx) {
     window.memory.of<SidebarMemory>().panel.open(true);
     window.app.page_over = {};
     window.memory.of<SidebarMemory>().searching = true;
-    for (const auto& shown : ui::Application::current().windows())
-        shown->focus(window.memory.of<SidebarMemory>().search->focus);
+    take_focus(window.memory.of<SidebarMemory>().search->focus);
     cx.notify();
 }
 

@@ -1,5 +1,6 @@
 #include "app/window/open_window.h"
 
+#include "app/attention/attention_page.h"
 #include "app/browser/browser_tab.h"
 #include "app/chat/branch_picker.h"
 #include "app/chat/composer_view.h"
@@ -84,6 +85,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
     application.on_quit([window] {
         save_all_documents(window.cell().value);
         save_written_folio(window.cell().value);
+        save_written_page(window.cell().value);
     });
     application.on_quit([window] { stop_app(window.cell().value.app); });
     return window;
