@@ -311,6 +311,20 @@ TEST_F(Hooks, APromptThatWaitedBeforeTheyHeardItComesBackAsWell) {
     EXPECT_FALSE(once_more.screen().contains("and this\n")) << "twice: " << once_more.screen();
 }
 
+// Else they would rewrite it twice.
+TEST_F(Hooks, APromptThatNobodyAnswersComesBackAsItWasTyped) {
+    zelk.home.write(".zelk/settings.json", R"({"experimental":{"hooks":true}})");
+    zelk.home.write("clone/answer.json", R"({"hookSpecificOutput":{"hookEventName":"UserPromptSubmit",
+        "updatedPrompt":"hello, politely"}})");
+    write_hooks(hook("UserPromptSubmit", "", "cat answer.json"));
+    Terminal terminal(command({}), {});
+    ASSERT_TRUE(terminal.shows("set up later")) << terminal.screen();
+    terminal.type("hello\r");
+    ASSERT_TRUE(terminal.shows("Request failed")) << terminal.screen();
+    terminal.type("\x1b[27u");
+    EXPECT_TRUE(terminal.shows("─\n┃ hello\n")) << terminal.screen();
+}
+
 // A guard reads what will run, however the model wrote it.
 TEST_F(Hooks, CantBePassedByTheWayACallIsWritten) {
     write_hooks(hook("PreToolUse", "shell",

@@ -163,6 +163,7 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, const PromptBegun& b
     }
     TRY(check_images(turn.order.prompt, resumes));
     TRY(choose_model(turn));
+    turn.order.prompt.text = begun.prompt.text;  // as hooks want it; it would have come back as it was typed
     if (const auto& servers = session.workshop.servers; servers && !turn.order.small_talk) {
         std::string notices[] = {
             servers->refresh(), session.workshop.loaded->look_again(session.workshop, *session.access->now()),

@@ -101,7 +101,6 @@ std::optional<Ending> hear_prompt_hooks(RunningTurn& turn, PromptBegun& begun) {
             return Ending{.outcome = TurnEnd::Outcome::completed,
                           .finish_reason = "prompt_blocked",
                           .notice = std::move(heard.refusal)};
-        turn.order.prompt.text = begun.prompt.text;
         if (heard.context) turn.log.queued.emplace_back(*std::move(heard.context));
     }
     if (turn.cancel.requested()) return std::nullopt;  // what they have kept is for the next prompt
