@@ -73,7 +73,6 @@ TEST_F(AttentionPageTest, PagesAreWrittenAndTablesFilled) {
     // Who looks elsewhere meanwhile finds there what was written.
     for (auto [elsewhere, kept] : {std::pair{"attn-page-1", "More."}, {"attn-tab-now", "More. More."}}) {
         ASSERT_TRUE(window->click("attn-edit-page"));
-        window->focus(memory().page_body->focus);
         window->type("More. ");
         ASSERT_TRUE(window->click(elsewhere));
         ASSERT_TRUE(window->click("attn-tab-pages"));

@@ -26,6 +26,7 @@ void edit(AttentionMemory& memory, const AttentionPage& page) {
     memory.page_body.cell().value.set_text(page.content_md);
     memory.editing = page.id;
     memory.seen_text = page.content_md;
+    take_focus(memory.page_body->focus);
 }
 
 void begin_page(MainWindow& window, Cx& cx) {
