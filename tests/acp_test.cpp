@@ -613,8 +613,9 @@ TEST_F(Acp, APictureHasAFileForTheModel) {
 // A small model names the session after its first prompt that says something; what a person calls it stays.
 TEST_F(Acp, GetsATitleFromAModel) {
     ModelServer titles([](const test::ModelRequest& request) {
-        const bool title = request.system.starts_with("Generate a short title");
-        return ModelAnswer{.text = title ? "**Milk and bread**" : "Bought."};
+        if (!request.system.starts_with("Generate a short title")) return ModelAnswer{.text = "Bought."};
+        EXPECT_EQ(request.prompt, "please buy some milk and bread") << "what is attached may be long";
+        return ModelAnswer{.text = "**Milk and bread**"};
     });
     use_model(zelk.home, titles.url("/v1"), R"("session_titles":true,)");
     AcpClient client(zelk.command({"acp"}));

@@ -27,18 +27,19 @@ void take(ServerState& server, const std::string& session_id, const std::string&
 void name_session(ServerState& server, ActiveSession& session, json::Value prompt) {
     session.host.on_passed = {};
     if (session.naming.running()) return;
-    std::string typed;  // what is attached names nothing by itself
+    std::string typed;  // beside what is attached, which may be long
     for (json::Value block : prompt.items())
         if (block["type"].text() == "text") typed += block["text"].text();
     if (!agent::wants_title(*session.agent(), typed)) return;
     // What a hook has refused no model reads, and what never began names nothing.
-    session.host.on_passed = [&server, &session, first = agent::opening_prompt(*session.agent(), {}),
+    session.host.on_passed = [&server, &session, typed, first = agent::opening_prompt(*session.agent(), {}),
                               provider = session.agent()->route.provider,
                               settings = session.agent()->settings->now(),
                               model = session.agent()->route.model](const std::string& words) {
         auto work = [=, &server, id = session.id(), cancel = session.closing] {
+            const std::string& text = words.contains(typed) ? typed : words;  // hooks may have changed them
             auto title =
-                agent::suggest_title(*provider, settings->settings, {.model = model, .text = words}, cancel);
+                agent::suggest_title(*provider, settings->settings, {.model = model, .text = text}, cancel);
             server.queue.post([&server, id, first = first.empty() ? words : first, title = std::move(title)] {
                 take(server, id, first, title);
             });
