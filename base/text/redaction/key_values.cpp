@@ -21,21 +21,25 @@ constexpr size_t kMostKeyBytes = 64, kMostStringBytes = 4096;
 
 // Where the name ends that the text begins with, such as "this.token".
 size_t name_end(std::string_view text) {
-    const auto is_name = [](char c) { return is_word_byte(c) || c == '.' || c == ':' || c == '?'; };
+    const auto is_name = [](char c) { return is_word_byte(c) || std::string_view(".:?").contains(c); };
     return static_cast<size_t>(std::ranges::find_if_not(text, is_name) - text.begin());
 }
 
 std::string_view last_name(std::string_view name) { return name.substr(name.find_last_of(".:") + 1); }
 
-// "$TOKEN", "${DB_PASSWORD}", "$(pass show x)"
-bool is_variable(std::string_view value) {
-    if (!value.starts_with('$')) return false;
-    if (value.substr(1).starts_with('(')) return true;
-    std::string_view name = value.substr(1);
-    if (name.starts_with('{') && name.ends_with('}')) name = name.substr(1, name.size() - 2);
-    return std::ranges::all_of(name, is_word_byte) &&
-           (is_sensitive_key(name) ||
-            std::ranges::none_of(name, [](char c) { return c >= 'a' && c <= 'z'; }));
+// A token may be a word of some text, too: nothing else that is secret is called so.
+bool is_token_key(std::string_view key) {
+    const std::string lower = lower_ascii(key);
+    return !lower.contains("pass") && !lower.contains("secret") && !lower.contains("key");
+}
+
+// "new_password", "user.password", "userPassword"
+bool has_words(std::string_view name) {
+    if (name.find_first_of("0123456789") != name.npos) return false;
+    for (size_t at = 1; at + 1 < name.size(); ++at)
+        if (std::string_view("_.:").contains(name[at]) || (is_upper(name[at]) && is_lower(name[at - 1])))
+            return true;
+    return false;
 }
 
 bool is_key_byte(unsigned char c) { return is_letter_or_digit(c) || c == '.' || c == '-' || c == '_'; }
@@ -60,25 +64,51 @@ size_t value_end(std::string_view text, size_t at, std::string_view quote) {
     return std::min(at, text.size());
 }
 
-// Besides is_everyday_value: names that are compared, a place in a file ("token.cpp:12:5"), and what is said
-// of a file ("cat: secret: Permission denied").
-bool is_everyday(std::string_view key, std::string_view separator, std::string_view rest,
-                 std::string_view value) {
-    if (is_everyday_value(key, value)) return true;
-    const size_t name = name_end(value);
-    const std::string_view behind = rest.substr(value.size());
-    if (name > 0 && value.substr(name).starts_with('(') && behind.starts_with(','))
-        return true;  // make(a, b)
-    if (separator == "= " && behind.starts_with(';') && value.find_first_of("/+0123456789") == value.npos)
-        return true;  // a statement, where texts have quotes
-    if (value.starts_with("${") && std::ranges::all_of(value.substr(2), is_word_byte) &&
-        token_end(rest, value.size() + 1) == value.size() + 1)
+// Up to the next blank, without the signs that end a statement or a list.
+size_t word_end(std::string_view text, size_t at) {
+    const size_t blank = std::min(text.find_first_of(" \t\r\n", at), text.size());
+    return std::max(text.find_last_not_of(",;)]}", blank - 1) + 1, at);
+}
+
+// Whether what stands there is code, where a text would have quotes: "args[2]", "&Secret{}", "next2;".
+// `rest`: the line from the value on.
+bool is_code(std::string_view key, std::string_view separator, std::string_view rest) {
+    const bool is_spaced = separator.ends_with(' '), is_statement = is_spaced && separator.contains('=');
+    if (rest.ends_with(" {") || (is_statement && rest.find(';') == rest.size() - 1)) return true;
+    const size_t start = is_spaced ? std::min(rest.find_first_not_of("&*@!-$"), rest.size()) : 0;
+    const size_t end = name_end(rest.substr(start));
+    const std::string_view name = rest.substr(start, end);
+    std::string_view behind = rest.substr(start + end);
+    if (behind.starts_with("->") && end > 0) return true;
+    if (behind.starts_with("!(") || behind.starts_with("![")) behind.remove_prefix(1);  // vec![0]
+    const size_t bracket = behind.empty() ? behind.npos : std::string_view("([{<").find(behind[0]);
+    if (bracket != behind.npos && (is_spaced || end > 0))
+        return behind.contains(")]}>"[bracket]) || std::string_view("([{,`").contains(behind.back());
+    const size_t blank = std::min(behind.find(' '), behind.size());
+    if (name.empty() || behind.find_first_not_of(",;)}]:") < blank) return false;
+    const std::string_view next = behind.substr(std::min(behind.find_first_not_of(' '), behind.size()));
+    if (is_statement && blank == 0 && !next.empty() && std::string_view("+-*/|&<>=?").contains(next[0]))
         return true;
-    if (separator.starts_with("==") && name > 0 && value.find_first_of("0123456789") == value.npos)
-        return true;
+    const bool ends = blank > 0 || next.starts_with('=');
+    if (is_statement && ends && (name.starts_with("0x") || std::ranges::all_of(name, is_digit))) return true;
+    if (is_drawn(name)) return false;
+    return start > 0 || separator == ":= " ||
+           ((is_token_key(key) || name.find('.') < name.size() - 1) && (separator == "= " || ends));
+}
+
+// Whether it says something: of a file ("cat: secret: Permission denied"), a place in it ("token.cpp:12:5"),
+// or what the key is ("password: The new one").
+bool is_message(std::string_view key, std::string_view separator, std::string_view rest,
+                std::string_view value) {
     if (!separator.starts_with(':')) return false;
     const size_t number = std::min(rest.find_first_not_of("0123456789"), rest.size());
     if (separator == ":" && number > 0 && rest.substr(number).starts_with(':')) return true;
+    const bool is_word = is_token_key(key)
+                             ? !is_drawn(value)
+                             : is_upper(value[0]) && std::ranges::all_of(value.substr(1), is_lower);
+    if (is_word && value.size() + 1 < rest.size() && rest[value.size()] == ' ' &&
+        is_letter(rest[value.size() + 1]))
+        return true;
     if (rest.starts_with("command not found") || rest.starts_with("not found")) return true;
     for (int code = EPERM; code <= ELOOP; ++code)
         if (rest.starts_with(::strerrordesc_np(code))) return true;
@@ -90,8 +120,16 @@ bool is_plain_token(std::string_view before, std::string_view key, std::string_v
     const size_t last = before.find_last_not_of(' ');
     return last != before.npos &&
            (is_word_byte(before[last]) || std::string_view(":/.").contains(before[last])) &&
-           equal_ignoring_case(key, "token: ") &&
-           (value.size() < 4 || (value.size() < 24 && value.find_first_of("0123456789") == value.npos));
+           equal_ignoring_case(key, "token: ") && !is_drawn(value);
+}
+
+// What stands before it in its line, or the end of that; also in the lines above.
+std::string_view line_before(std::string_view text, size_t at, int lines = 1) {
+    constexpr size_t kFar = 1024;
+    const std::string_view before = text.substr(at - std::min(at, kFar), std::min(at, kFar));
+    size_t start = before.size() + 1;
+    while (start > 0 && lines-- > 0) start = before.substr(0, start - 1).rfind('\n') + 1;
+    return before.substr(start);
 }
 
 // "token_type", "tokenizer", "password_file" say something of secrets, but none.
@@ -100,13 +138,54 @@ bool is_about(std::string_view key) {
     return lower.contains("tokeniz") ||
            std::ranges::any_of(
                std::initializer_list<std::string_view>{"type", "endpoint", "count", "limit", "length", "name",
-                                                       "field", "supported", "file", "path"},
+                                                       "field", "supported", "file", "path", "stdin"},
                [&](std::string_view end) { return lower.ends_with(end); });
 }
 
-// "auth": "bmFtZTp3b3Jk", as Docker keeps it
-bool is_login(std::string_view value) {
-    return value.size() >= 8 && from_base64(value).value_or("").contains(':');
+// Besides sensitive keys: those whose values say it, and "pass", which may be a test's result, beside a user.
+bool may_hold_secret(std::string_view text, size_t at, std::string_view key) {
+    return is_sensitive_key(key) || key == "auth" || key.ends_with("_KEY") ||
+           (key == "pass" && line_before(text, at, 2).contains("user"));
+}
+
+bool is_secret_of(std::string_view key, std::string_view value) {
+    constexpr size_t kLeastLogin = 8, kLeastKey = 16;
+    if (key == "auth")  // "auth": "bmFtZTp3b3Jk", as Docker keeps it
+        return value.size() >= kLeastLogin && from_base64(value).value_or("").contains(':');
+    return !key.ends_with("_KEY") || is_sensitive_key(key) || (value.size() >= kLeastKey && is_drawn(value));
+}
+
+// "max_tokens: 4096", "kLongestSecret = 512"; a PIN is a password's.
+bool is_count(std::string_view key, std::string_view value) {
+    const std::string lower = lower_ascii(key);
+    return value.find_first_not_of("0123456789.,kM^~)") == value.npos &&
+           (lower.ends_with("tokens") || value.size() < (lower.contains("pass") ? 4 : 6));
+}
+
+// What stands between a key and the start of its value or the quote before that: "= ", ": ", "=> ".
+std::optional<ValueSpan> separator_at(std::string_view text, size_t at, bool is_quoted) {
+    size_t start = std::min(text.find_first_not_of(" \t", at), text.size());
+    // config["password"] = "word", <add key="password" value="word"/>
+    if (is_quoted && text.substr(start).starts_with("] =")) start += 2;
+    if (is_quoted && text.substr(start).starts_with("value=")) start += 5;
+    const std::string_view rest = text.substr(start);
+    if (rest.empty() || !std::string_view(is_quoted ? "=:," : "=:").contains(rest[0])) return std::nullopt;
+    if (rest.starts_with("::")) return std::nullopt;  // Token::new
+    const size_t end =
+        text.find_first_not_of("= \t", start + (rest.starts_with("=>") ? 2 : 1));  // also := and ==
+    return end == text.npos ? std::nullopt : std::optional(ValueSpan{start, end});
+}
+
+// Past what may stand before a text in code: password: str = "word", b"word"
+size_t text_start(std::string_view text, size_t at, bool may_have_type) {
+    const auto past_letters = [&](size_t from) {
+        const size_t end = std::min(text.find_first_not_of("bBfFLrRuU@$", from), text.size());
+        return end - from <= 2 && !quote_at(text, end).empty() ? end : from;
+    };
+    const size_t type = text.substr(at, kMostKeyBytes).find_first_of("=,;(){\"'\n");
+    if (may_have_type && type != text.npos && text.substr(at + type).starts_with("= "))
+        if (const size_t start = past_letters(at + type + 2); !quote_at(text, start).empty()) return start;
+    return past_letters(at);
 }
 
 // <password>word</password>
@@ -153,7 +232,8 @@ bool is_sensitive_key(std::string_view name) {
     std::string lower = lower_ascii(name);
     std::erase_if(lower, [](char c) { return c == '-' || c == '_'; });  // "X-Api-Key", "api_key", "apiKey"
     if (is_one_of(lower, {"databaseurl", "mysqlpwd"})) return true;
-    if (name.ends_with("_PASS") || name == "_auth") return true;  // "pass" may be a test's result
+    // In small letters, "pass" may be a test's result.
+    if (name.ends_with("_PASS") || name.ends_with("_PWD") || name == "_auth") return true;
     return std::ranges::any_of(
         std::initializer_list<std::string_view>{"password", "passwd", "passphrase", "apikey", "secret",
                                                 "token", "privatekey", "accesskey", "accountkey",
@@ -161,11 +241,37 @@ bool is_sensitive_key(std::string_view name) {
         [&](std::string_view part) { return lower.contains(part); });
 }
 
+bool is_variable(std::string_view value) {
+    if (!value.starts_with('$')) return false;
+    std::string_view name = value.substr(1);
+    if (name.starts_with('(')) return true;
+    if (name.starts_with('{'))
+        return name.find_first_not_of('}', name_end(name.substr(1)) + 1) == name.npos && !name.contains(':');
+    return std::ranges::all_of(name, is_word_byte) &&
+           (is_sensitive_key(name) || std::ranges::none_of(name, is_lower));
+}
+
+bool is_drawn(std::string_view text) {
+    constexpr ptrdiff_t kLeast = 8, kLongestWord = 15, kLongestNumber = 3;
+    for (auto at = text.begin(); at != text.end();) {
+        const auto digits = std::find_if_not(at, text.end(), is_letter);
+        const auto behind = std::find_if_not(digits, text.end(), is_digit);
+        const auto end = std::find_if_not(behind, text.end(), is_letter_or_digit);
+        const auto letters = digits - at, capitals = std::count_if(at, digits, is_upper);
+        const bool is_word =
+            behind == end && end - digits <= kLongestNumber &&
+            (capitals == 0 || capitals == letters ? letters <= kLongestWord : capitals <= letters / 3);
+        if (end - at >= kLeast && !is_word) return true;
+        at = std::find_if(end, text.end(), is_letter_or_digit);
+    }
+    return false;
+}
+
 bool is_everyday_value(std::string_view key, std::string_view value) {
     if (is_about(key)) return true;
-    if (is_one_of(value.substr(0, value.find(')')),
-                  {"null", "nil", "None", "undefined", "true", "false", "string", "str", "String", "await",
-                   "new", "async", "function", "return", "${{"}))
+    if (is_one_of(lower_ascii(value.substr(0, value.find(')'))),
+                  {"null", "nil", "none", "undefined", "true", "false", "string", "str", "await", "new",
+                   "async", "function", "return", "${{"}))
         return true;
     constexpr size_t kShort = 4;  // "[", "[&", "?"
     if (value.size() < kShort && std::ranges::none_of(value, is_letter_or_digit)) return true;
@@ -173,13 +279,17 @@ bool is_everyday_value(std::string_view key, std::string_view value) {
     const size_t end = name_end(value);
     const std::string_view name = value.substr(0, end), behind = value.substr(end);
     if (name.empty()) return false;
-    if (!behind.empty() && std::string_view("([").contains(behind[0]) &&
-        std::string_view("([)").contains(value.back()))
-        return true;
-    // "password = user.password", "apiKey: process.env.API_KEY"
+    // "password = user.password", "apiKey: process.env.API_KEY", "password: newPassword"
     return (behind.empty() || std::string_view(")&|").contains(behind[0])) &&
-           (equal_ignoring_case(last_name(name), last_name(key)) ||
-            (name.contains('.') && is_sensitive_key(last_name(name))));
+           is_sensitive_key(last_name(name)) &&
+           (has_words(name) || lower_ascii(key).ends_with(lower_ascii(last_name(name))));
+}
+
+ValueSpan argument_at(std::string_view text, size_t at) {
+    const size_t start = std::min(text.find_first_not_of(' ', at), text.size());
+    const std::string_view quote = quote_at(text, start);
+    if (quote.empty()) return {start, token_end(text, start)};
+    return {start + quote.size(), value_end(text, start + quote.size(), quote)};
 }
 
 std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
@@ -190,30 +300,40 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     if (key.empty() || key.size() > kMostKeyBytes) return std::nullopt;
     if (!key_quote.empty() && quote_at(text, end) != key_quote) return std::nullopt;
     if (text.substr(end).starts_with('>')) return element_at(text, start, end);
-    const size_t mark = text.find_first_not_of(" \t", end + key_quote.size());
-    if (mark == text.npos || (text[mark] != '=' && text[mark] != ':')) return std::nullopt;
-    if (text.substr(mark).starts_with("::")) return std::nullopt;  // Token::new
-    const bool is_arrow = text.substr(mark).starts_with("=>");     // 'password' => 'word'
-    end = text.find_first_not_of("= \t", mark + 1 + is_arrow);     // also := and ==
-    if (end == text.npos || (!is_sensitive_key(key) && key != "auth")) return std::nullopt;
+    auto separator = separator_at(text, end + key_quote.size(), !key_quote.empty());
+    if (!separator || !may_hold_secret(text, at, key)) return std::nullopt;
 
-    std::string_view quote = quote_at(text, end);
-    if (is_arrow && quote.empty()) return std::nullopt;  // a function
-    ValueSpan span{.start = end + quote.size()};
-    span.end = value_end(text, span.start, quote);
-    std::string_view value = text.substr(span.start, span.end - span.start);
-    // "max_tokens: 4096", "kLongestSecret = 512"; a PIN is a password's.
-    const bool is_count =
-        value.find_first_not_of("0123456789.,kM") == value.npos &&
-        (lower_ascii(key).ends_with("tokens") || (value.size() < 6 && !lower_ascii(key).contains("pass")));
-    if (key == "auth" && !is_login(value)) return std::nullopt;
-    if (value.empty() || is_count || equal_ignoring_case(text.substr(span.start, kMask.size()), kMask))
+    separator->end = text_start(text, separator->end, text[separator->start] == ':');
+    const std::string_view sign = text.substr(separator->start, separator->end - separator->start);
+    if (sign.starts_with(',') &&  // define('DB_PASSWORD', 'word')
+        (std::ranges::any_of(key, is_lower) || !trim(line_before(text, at)).ends_with('(')))
         return std::nullopt;
-    if (quote.empty() ? is_everyday(key, text.substr(mark, end - mark), text.substr(end), value)
-                      : is_about(key) || is_variable(value))
+    const std::string_view quote = quote_at(text, separator->end);
+    start = separator->end + quote.size();
+    constexpr size_t kFar = 256;  // says enough of it; the next key may stand just behind
+    const std::string_view near = text.substr(0, start + kFar);
+    end = value_end(near, start, quote);
+    const bool is_whole_word =
+        quote.empty() && line_before(text, at).find_first_of("\"'`([{<=,;") == text.npos;
+    if (is_whole_word && end < start + 2) end = word_end(near, start);
+    const std::string_view value = text.substr(start, end - start);
+    if (value.size() < 2 || is_count(key, value) || is_about(key) || is_variable(value) ||
+        !is_secret_of(key, value) || equal_ignoring_case(text.substr(start, kMask.size()), kMask))
         return std::nullopt;
-    if (is_plain_token(text.substr(0, at), text.substr(at, end - at), value)) return std::nullopt;
-    return span;
+    if (sign.starts_with("==") && is_token_key(key) && !is_drawn(value)) return std::nullopt;
+    if (!quote.empty()) {
+        const bool ends_text = key_quote.empty() && !is_letter_or_digit(value[0]) &&  // "Password: "
+                               std::ranges::count(line_before(text, separator->end), quote.back()) % 2;
+        return ends_text ? std::nullopt : std::optional(ValueSpan{start, value_end(text, start, quote)});
+    }
+    const std::string_view rest = trim(near.substr(start, near.find('\n', start) - start));
+    // Functions, tests' results and lists have none.
+    if (sign.starts_with("=>") || sign.starts_with(',') || key == "pass" || is_everyday_value(key, value) ||
+        is_code(key, sign, rest) || is_message(key, sign, rest, value) ||
+        is_plain_token(text.substr(0, at), text.substr(at, separator->end - at), value))
+        return std::nullopt;
+    return ValueSpan{start,
+                     std::max(value_end(text, start, quote), is_whole_word ? word_end(text, start) : 0)};
 }
 
 std::string redact_key_values(std::string_view text) {

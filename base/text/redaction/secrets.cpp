@@ -16,62 +16,61 @@ namespace {
 // What the keys of some fifty makers begin with; one with a dot goes on behind others.
 struct Prefix {
     std::string_view text;
-    size_t least = 8;  // bytes behind it; what is shorter is somebody's word
     std::string_view rule = "token";
 };
 constexpr Prefix kPrefixes[]{
-    {"AGE-SECRET-KEY-", 40},
-    {"AGPA", 12, "key_id"},
-    {"AIDA", 12, "key_id"},
-    {"AIza", 30},
-    {"AKIA", 12, "key_id"},
-    {"ANPA", 12, "key_id"},
-    {"AROA", 12, "key_id"},
-    {"ASIA", 12, "key_id"},
-    {"ATATT3", 60},
-    {"GOCSPX-", 20},
-    {"PMAK-", 40},
-    {"SG.", 40},
-    {"csk-", 40},
-    {"dapi", 32},
-    {"dckr_pat_", 20},
-    {"dop_v1_", 40},
-    {"dp.pt.", 30},
-    {"figd_", 30},
+    {"AGE-SECRET-KEY-"},
+    {"AGPA", "key_id"},
+    {"AIDA", "key_id"},
+    {"AIza"},
+    {"AKIA", "key_id"},
+    {"ANPA", "key_id"},
+    {"AROA", "key_id"},
+    {"ASIA", "key_id"},
+    {"ATATT3"},
+    {"GOCSPX-"},
+    {"PMAK-"},
+    {"SG."},
+    {"csk-"},
+    {"dapi"},
+    {"dckr_pat_"},
+    {"dop_v1_"},
+    {"dp.pt."},
+    {"figd_"},
     {"gho_"},
     {"ghp_"},
     {"ghr_"},
     {"ghs_"},
     {"ghu_"},
     {"github_pat_"},
-    {"glcbt-", 16},
-    {"glpat-", 16},
-    {"glrt-", 16},
-    {"glsa_", 30},
-    {"gsk_", 40},
-    {"hf_", 30},
-    {"hvs.", 20},
-    {"lin_api_", 30},
-    {"nfp_", 30},
-    {"npm_", 30},
-    {"ntn_", 30},
-    {"nvapi-", 40},
+    {"glcbt-"},
+    {"glpat-"},
+    {"glrt-"},
+    {"glsa_"},
+    {"gsk_"},
+    {"hf_"},
+    {"hvs."},
+    {"lin_api_"},
+    {"nfp_"},
+    {"npm_"},
+    {"ntn_"},
+    {"nvapi-"},
     {"pk_live_"},
-    {"pplx-", 40},
-    {"pypi-", 60},
-    {"r8_", 36},
+    {"pplx-"},
+    {"pypi-"},
+    {"r8_"},
     {"rk_live_"},
     {"rk_test_"},
-    {"sbp_", 36},
-    {"shpat_", 30},
+    {"sbp_"},
+    {"shpat_"},
     {"sk-"},
     {"sk_live_"},
     {"sk_test_"},
-    {"sntrys_", 40},
-    {"tvly-", 20},
-    {"whsec_", 20},
-    {"xai-", 40},
-    {"xapp-", 16},
+    {"sntrys_"},
+    {"tvly-"},
+    {"whsec_"},
+    {"xai-"},
+    {"xapp-"},
     {"xoxa-"},
     {"xoxb-"},
     {"xoxe-"},
@@ -79,7 +78,7 @@ constexpr Prefix kPrefixes[]{
     {"xoxp-"},
     {"xoxr-"},
     {"xoxs-"},
-    {"ya29.", 30},
+    {"ya29."},
 };
 constexpr auto first_letter = [](const Prefix& prefix) { return prefix.text[0]; };
 static_assert(std::ranges::is_sorted(kPrefixes, {}, first_letter));
@@ -112,7 +111,7 @@ bool is_argument_of(std::string_view program, std::string_view text, size_t at) 
     size_t line = before.rfind('\n');
     while (line != before.npos && line > 0 && before[line - 1] == '\\') line = before.rfind('\n', line - 1);
     before.remove_prefix(line + 1);
-    for (const std::string_view end : {"&& ", "| "}) {
+    for (const std::string_view end : {"&& ", "| ", "; "}) {
         const std::string_view behind = before.substr(std::min(before.rfind(end), before.size()));
         const auto count = [&](char sign) { return std::ranges::count(behind, sign); };
         const bool is_within = count('"') % 2 || count('\'') % 2 || count('`') % 2 || count(')') > count('(');
@@ -130,16 +129,17 @@ std::optional<SecretSpan> known_token_at(std::string_view text, size_t at) {
     std::string_view rest = text.substr(at);
     for (const Prefix& prefix : std::ranges::equal_range(kPrefixes, text[at], {}, first_letter)) {
         if (!rest.starts_with(prefix.text)) continue;
-        const bool dotted = prefix.text.contains('.');
-        size_t end = at + prefix.text.size();
-        while (end < text.size() &&
-               (is_word_byte(text[end]) || text[end] == '-' || (dotted && text[end] == '.')))
-            ++end;
-        if (end - at >= prefix.text.size() + prefix.least) return span(at, end, prefix.rule);
+        const auto is_part = [dotted = prefix.text.contains('.')](char c) {
+            return is_word_byte(c) || c == '-' || (dotted && c == '.');
+        };
+        constexpr size_t kFar = 256;  // says enough of it; the next may stand just behind
+        const std::string_view near = rest.substr(prefix.text.size(), kFar);
+        if (is_drawn({near.begin(), std::ranges::find_if_not(near, is_part)}))
+            return span(at, at + (std::ranges::find_if_not(rest, is_part) - rest.begin()), prefix.rule);
     }
     if (!starts_ignoring_case(rest, "bearer ")) return std::nullopt;
     size_t start = std::min(text.find_first_not_of(' ', at + 7), text.size()), end = token_end(text, start);
-    return end - start >= 8 ? span(start, end, "bearer") : std::nullopt;
+    return is_drawn(text.substr(start, end - start)) ? span(start, end, "bearer") : std::nullopt;
 }
 
 // 123456789:AA…, as Telegram names a bot, in addresses behind "bot".
@@ -170,6 +170,9 @@ std::optional<SecretSpan> private_key_at(std::string_view text, size_t at) {
     if (!text.substr(at).starts_with(kBegin)) return std::nullopt;
     const size_t key = text.substr(at, kBegin.size() + 16 + kKey.size()).find(kKey);
     if (key == text.npos) return std::nullopt;
+    const std::string_view body = text.substr(std::min(at + key + kKey.size() + 5, text.size()), 128);
+    if (!body.empty() && !std::string_view("\r\n\\ ").contains(body[0]) && !is_drawn(body))
+        return std::nullopt;  // code that looks for keys
     const size_t last = text.find(kEnd, at);
     const size_t end = last == text.npos ? last : text.find("-----", last + kEnd.size());
     return span(at, end == text.npos ? text.size() : end + 5, "private_key");
@@ -177,6 +180,7 @@ std::optional<SecretSpan> private_key_at(std::string_view text, size_t at) {
 
 std::optional<SecretSpan> header_at(std::string_view text, size_t at) {
     std::string_view rest = text.substr(at), rule;
+    if (!std::string_view("acpsACPS").contains(text[at])) return std::nullopt;  // soon said of most words
     for (std::string_view name : {"cookie", "set-cookie", "authorization", "proxy-authorization"})
         if (starts_ignoring_case(rest, name)) rule = name;
     if (rule.empty()) return std::nullopt;
@@ -192,8 +196,13 @@ std::optional<SecretSpan> header_at(std::string_view text, size_t at) {
     }
     if (text.substr(start).starts_with("[redacted]")) return std::nullopt;
     // Up to the end of the line, written out or not, or of the string that it stands in.
-    size_t end = std::min(text.find_first_of("\r\n\"'\\", start), text.size());
-    return span(start, end, rule.contains("cookie") ? "cookie" : "authorization");
+    constexpr std::string_view kEnds = "\r\n\"'\\";
+    constexpr size_t kLongestName = 256;
+    const bool is_cookie = rule.contains("cookie");
+    const std::string_view near = text.substr(start, kLongestName);
+    if (is_cookie && near.find('=') >= near.find_first_of(kEnds)) return std::nullopt;
+    return span(start, std::min(text.find_first_of(kEnds, start), text.size()),
+                is_cookie ? "cookie" : "authorization");
 }
 
 // The name and password before the host. `git@host` is no secret.
@@ -217,74 +226,92 @@ std::optional<SecretSpan> url_parameter_at(std::string_view text, size_t at) {
         return std::nullopt;
     const size_t start = at + 1 + sign + 1;
     if (text.substr(start).starts_with('=')) return std::nullopt;  // a && b.token == c
-    const size_t end = std::min(token_end(text, start), text.find_first_of("&#", start));
+    size_t end = start;
+    while (end < text.size() && is_token_byte(text[end]) && text[end] != '&' && text[end] != '#') ++end;
     return end - start >= kLeast ? span(start, end, "url_parameter") : std::nullopt;
 }
 
-// `sshpass -p word`
+std::optional<SecretSpan> argument(std::string_view text, size_t at) {
+    const ValueSpan word = argument_at(text, at);
+    const std::string_view value = text.substr(word.start, word.end - word.start);
+    const bool is_port =
+        value.find_first_not_of("0123456789:") == value.npos && (value.size() < 6 || value.contains(':'));
+    return is_port || is_variable(value) ? std::nullopt : span(word.start, word.end, "argument");
+}
+
+// `sshpass -p word`, `mysql -pword`
 std::optional<SecretSpan> short_flag_at(std::string_view text, size_t at) {
-    constexpr std::pair<std::string_view, std::string_view> kFlags[]{
-        {"sshpass ", "-p"}, {"docker login ", "-p"}, {"podman login ", "-p"}, {"redis-cli ", "-a"}};
-    for (const auto& [program, flag] : kFlags)
-        if (text.substr(at).starts_with(flag) && is_argument_of(program, text, at)) {
-            const size_t start = std::min(text.find_first_not_of(" \\\"'", at + flag.size()), text.size());
-            return span(start, token_end(text, start), "password_flag");
-        }
+    struct Flag {
+        std::string_view program, flag;
+        bool is_joined{};  // else what follows is no password
+    };
+    constexpr Flag kFlags[]{{"sshpass ", "-p"},   {"docker login ", "-p"}, {"podman login ", "-p"},
+                            {"redis-cli ", "-a"}, {"mongosh ", "-p"},      {"ldapsearch ", "-w"},
+                            {"sqlcmd ", "-P"},    {"mysql", "-p", true},   {"mariadb", "-p", true}};
+    const std::string_view rest = text.substr(at);
+    for (const auto& [program, flag, is_joined] : kFlags)
+        if (rest.starts_with(flag) && !(is_joined && rest.substr(2).starts_with(' ')) &&
+            is_argument_of(program, text, at))
+            return argument(text, at + flag.size());
     return std::nullopt;
 }
 
 // `curl -u name:word -b name=word`
 std::optional<SecretSpan> curl_word_at(std::string_view text, size_t at) {
-    constexpr std::pair<std::string_view, char> kFlags[]{
-        {"-u ", ':'}, {"--user ", ':'}, {"-b ", '='}, {"--cookie ", '='}};
-    for (const auto& [flag, sign] : kFlags) {
-        if (!text.substr(at).starts_with(flag) || !is_argument_of("curl ", text, at)) continue;
-        const size_t start = std::min(text.find_first_not_of(" \\\"'", at + flag.size()), text.size());
-        const size_t end = token_end(text, start), mark = text.substr(start, end - start).find(sign);
-        if (mark != text.npos) return span(start + mark + 1, end, "curl_word");
-    }
-    return std::nullopt;
+    constexpr std::pair<std::string_view, char> kNames[]{
+        {"--user ", ':'}, {"--proxy-user ", ':'}, {"--cookie ", '='}};
+    const std::string_view rest = text.substr(at);
+    size_t end = std::min(rest.find_first_not_of("sSkLvfigN", 1), rest.size() - 1) + 1;  // -su is -s -u
+    char sign = rest[end - 1] == 'u' ? ':' : rest[end - 1] == 'b' ? '=' : '\0';
+    for (const auto& [name, between] : kNames)
+        if (rest.starts_with(name)) end = name.size(), sign = between;
+    if (!sign || !is_argument_of("curl ", text, at)) return std::nullopt;
+    const ValueSpan word = argument_at(text, at + end);
+    const size_t mark = text.substr(0, word.end).find(sign, word.start);
+    if (mark == text.npos || is_variable(text.substr(mark + 1, word.end - mark - 1))) return std::nullopt;
+    return span(mark + 1, word.end, "curl_word");
 }
 
-// `--password word`, `mysql -pword`
+// `--password word`
 std::optional<SecretSpan> flag_at(std::string_view text, size_t at) {
-    if (text.substr(at).starts_with("-p") &&
-        (is_argument_of("mysql", text, at) || is_argument_of("mariadb", text, at)))
-        if (auto word = span(at + 2, token_end(text, at + 2), "mysql_password")) return word;
     if (auto word = curl_word_at(text, at)) return word;
     if (auto word = short_flag_at(text, at)) return word;
     if (!text.substr(at).starts_with("--")) return std::nullopt;
     size_t end = at;
     while (end < text.size() && (is_word_byte(text[end]) || text[end] == '-')) ++end;
     const std::string_view name = text.substr(at + 2, end - at - 2);
-    if (end == text.size() || text[end] != ' ' || !is_sensitive_key(name)) return std::nullopt;
-    size_t start = std::min(text.find_first_not_of(' ', end), text.size());
-    if (start == text.size() || text[start] == '-') return std::nullopt;
-    char quote = text[start];
-    if (quote != '"' && quote != '\'') {
-        std::string_view word = text.substr(start, token_end(text, start) - start);
-        const bool is_number = word.find_first_not_of("0123456789") == word.npos;
-        return is_number || is_everyday_value(name, word) ? std::nullopt
-                                                          : span(start, start + word.size(), "password_flag");
-    }
-    return span(start + 1, std::min(text.find_first_of(std::string{quote, '\n'}, start + 1), text.size()),
-                "password_flag");
+    if (end + 1 >= text.size() || text[end] != ' ' || !is_sensitive_key(name)) return std::nullopt;
+    if (std::string_view(" -").contains(text[end + 1]))
+        return std::nullopt;  // a list of options, or the next one
+    const ValueSpan word = argument_at(text, end);
+    const std::string_view value = text.substr(word.start, word.end - word.start);
+    const bool is_quoted = word.start > end + 1,
+               is_number = value.find_first_not_of("0123456789") == value.npos;
+    if (is_quoted ? is_variable(value) : is_number || is_everyday_value(name, value)) return std::nullopt;
+    return span(word.start, word.end, "password_flag");
 }
 
-// machine HOST login NAME password WORD; AWS Secret Access Key [None]: WORD
+// machine HOST login NAME password WORD; AWS Secret Access Key [None]: WORD; IDENTIFIED BY 'WORD'
 std::optional<SecretSpan> named_word_at(std::string_view text, size_t at) {
-    constexpr std::string_view kName = "password ", kAsked = "Secret Access Key";
-    size_t start = at + kName.size();
-    if (text.substr(at).starts_with(kAsked)) {
-        start = text.find_first_of(":\n", at);
-        if (start == text.npos || text[start] == '\n') return std::nullopt;
-        start = std::min(text.find_first_not_of(' ', start + 1), text.size());
-    } else {
-        if (!text.substr(at).starts_with(kName)) return std::nullopt;
-        std::string_view before = text.substr(at > 256 ? at - 256 : 0, std::min<size_t>(at, 256));
-        if (!before.contains("login ") && !before.contains("machine ")) return std::nullopt;
+    constexpr std::string_view kName = "password ", kAsked = "Secret Access Key", kBy = "by ";
+    if (!std::string_view("pPbBS").contains(text[at])) return std::nullopt;
+    const std::string_view rest = text.substr(at),
+                           before = text.substr(at - std::min<size_t>(at, 256), std::min<size_t>(at, 256));
+    if (rest.starts_with(kAsked)) {
+        const size_t start = text.find_first_of(":\n", at);
+        return start == text.npos || text[start] == '\n' ? std::nullopt : argument(text, start + 1);
     }
-    return span(start, token_end(text, start), "named_word");
+    const bool is_name = starts_ignoring_case(rest, kName);
+    if (!is_name && !starts_ignoring_case(rest, kBy)) return std::nullopt;
+    const size_t start = at + (is_name ? kName.size() : kBy.size());
+    if (text.substr(start).starts_with('\''))
+        return is_name || lower_ascii(before).contains("identified ") ? argument(text, start) : std::nullopt;
+    const size_t end = token_end(text, start);
+    const std::string_view login = trim(before);
+    const bool ends_line = end == text.size() || std::string_view("\r\n\\\"'").contains(text[end]);
+    return is_name && ends_line && trim(login.substr(0, login.find_last_of(" \t\n") + 1)).ends_with("login")
+               ? span(start, end, "named_word")
+               : std::nullopt;
 }
 
 std::optional<SecretSpan> secret_at(std::string_view text, size_t at) {

@@ -55,6 +55,17 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
              Case{"'password' => 'hunter2', :token => \"hunter2\"",
                   "'password' => '[redacted]', :token => \"[redacted]\""},
              Case{"password=pass(word password=$ecret1", "password=[redacted] password=[redacted]"},
+             Case{"DB_PASSWORD=a;2{d\"e,f\nx", "DB_PASSWORD=[redacted]\nx"},
+             Case{"config[\"password\"] = \"hunter2\"", "config[\"password\"] = \"[redacted]\""},
+             Case{"password: str = b'hunter2'", "password: str = b'[redacted]'"},
+             Case{"define('DB_PASSWORD', 'hunter2');", "define('DB_PASSWORD', '[redacted]');"},
+             Case{R"(<add key="password" value="hunter2"/>)", R"(<add key="password" value="[redacted]"/>)"},
+             Case{"{user: 'me', pass: 'hunter2'}", "{user: 'me', pass: '[redacted]'}"},
+             Case{"APP_KEY=base64:Zq8hT3vLw9", "APP_KEY=[redacted]"},
+             Case{"token = Zq8hT3vLw9", "token = [redacted]"},
+             Case{"sshpass -p 'a b' ssh -p 2222 h", "sshpass -p '[redacted]' ssh -p 2222 h"},
+             Case{"curl -su me:hunter2 x", "curl -su me:[redacted] x"},
+             Case{"CREATE USER me IDENTIFIED BY 'hunter2'", "CREATE USER me IDENTIFIED BY '[redacted]'"},
          })
         EXPECT_EQ(redact_secrets(c.text), c.shown);
     for (std::string_view text : {"",
@@ -97,7 +108,21 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
                                   "--password-file ~/word POSTGRES_PASSWORD_FILE=/run/secrets/db",
                                   "docker login h && docker run -p 80:80 x",
                                   "redis-cli keys x | grep -a y",
-                                  "if (token === null)"})
+                                  "if (token === null)",
+                                  "token = next2;",
+                                  "token = args[2]; Token: next2,",
+                                  "secret := &v1.Secret{",
+                                  "login(password=new_password)",
+                                  "ERROR_PASSWORD_EXPIRED = 1330,",
+                                  "print(\"Password: \") or print(\"x\")",
+                                  ":param password: The new one",
+                                  R"("js-tokens": "^4.0.0")",
+                                  ".sk-folding-cube-2 ASIA_PACIFIC_REGION",
+                                  "Bearer authentication",
+                                  "use cookie::Jar;",
+                                  "find(\"-----BEGIN PRIVATE KEY-----\"); x",
+                                  "no password submitted by the login form",
+                                  "mysql -p\"$PASS\" && docker login h; docker run -p 80:80 x"})
         EXPECT_EQ(redact_secrets(text), text);
 }
 
