@@ -36,6 +36,11 @@ struct Hooks : testing::Test {
         zelk.home.write("clone/.zelk/hooks.json", R"({"hooks":{)" + events + "}}");
         EXPECT_TRUE(run({"hook", "trust"}).end.ok());
     }
+    // One that says so by a file.
+    void wait_for_hook() const {
+        EXPECT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
+        ::unlink((zelk.home / "clone/begun").c_str());
+    }
     static std::string hook(std::string_view event, std::string_view matcher, std::string_view command,
                             std::string_view more = "") {
         return "\"" + std::string(event) + R"(":[{"matcher":")" + std::string(matcher) +
@@ -224,10 +229,6 @@ TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
     use_model(zelk.home, model.url("/v1"), R"("session_titles":true,"experimental":{"hooks":true},)");
     write_hooks(hook("SessionStart", "", "touch begun; exec sleep 60"));
     zelk.home.write("clone/shot.png", "\x89PNG\r\n\x1a\n");
-    auto wait_for_hook = [&] {
-        EXPECT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
-        ::unlink((zelk.home / "clone/begun").c_str());
-    };
     Terminal terminal(command({}), {});
     ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
     terminal.type("a long thought on shot.png\r");
@@ -288,7 +289,7 @@ TEST_F(Hooks, APromptThatWaitedBeforeTheyHeardItComesBackAsWell) {
     terminal.type("later, shot.png\r");
     ASSERT_TRUE(terminal.shows("┋ later, [Image 1]")) << terminal.screen();
     zelk.home.write("clone/shot", "");
-    ASSERT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
+    wait_for_hook();
     EXPECT_TRUE(terminal.screen().contains("┋ later, [Image 1]")) << terminal.screen();
     terminal.type("and this\r");
     ASSERT_TRUE(terminal.shows("┋ and this")) << terminal.screen();
@@ -298,9 +299,8 @@ TEST_F(Hooks, APromptThatWaitedBeforeTheyHeardItComesBackAsWell) {
     EXPECT_EQ(terminal.wait_for_end(), 0);
     Terminal again(command({"--resume", "last"}), {});
     EXPECT_TRUE(again.shows("┃ later, [Image 1]\n┃\n┃ and this")) << again.screen();
-    ::unlink((zelk.home / "clone/begun").c_str());
     again.type(", at once\r");  // while nothing runs: no queue has it
-    ASSERT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
+    wait_for_hook();
     again.type("\x03");
     EXPECT_TRUE(again.shows("┃ and this, at once\n")) << again.screen();
     again.type("\x03");
@@ -309,6 +309,13 @@ TEST_F(Hooks, APromptThatWaitedBeforeTheyHeardItComesBackAsWell) {
     Terminal once_more(command({"--continue"}), {});
     EXPECT_TRUE(once_more.shows("\n┃ later, [Image 1]\n┃\n┃ and this, at once\n")) << once_more.screen();
     EXPECT_FALSE(once_more.screen().contains("and this\n")) << "twice: " << once_more.screen();
+    once_more.type("\r");
+    wait_for_hook();
+    EXPECT_TRUE(once_more.shows("┋ later, [Image 1]")) << once_more.screen();
+    once_more.hang_up();
+    (void)once_more.wait_for_end();
+    Terminal last(command({"--continue"}), {});
+    EXPECT_TRUE(last.shows("┃ and this, at once\n")) << last.screen();
 }
 
 // Else they would rewrite it twice.

@@ -203,7 +203,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
         std::vector<UserContent> back = std::exchange(stopped_too_, {});
         if (end->unrecorded && prompt_.composer().empty()) back.insert(back.begin(), *end->unrecorded);
         for (const UserContent& prompt : back) bring_back(prompt);
-        queue_.keep_returned(back);
+        queue_.keep(back);
         if (end->error && *end->error == "MissingCredentials") unanswerable_ = prompt_.composer().text();
         if (work_ && (end->outcome == agent::TurnEnd::Outcome::completed) == models_.offered().needs_sign_in)
             models_.ask();  // the login may have ended or come back meanwhile

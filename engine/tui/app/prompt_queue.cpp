@@ -31,7 +31,15 @@ UnsentPrompts PromptQueue::unsent() const {
     return unsent;
 }
 
-void PromptQueue::keep_returned(const std::vector<UserContent>& prompts) {
+void PromptQueue::hold_back(UserContent prompt) {
+    if (!prompt.input_id) {  // no queue has it, and its turn isn't on disk yet
+        keep({prompt});
+        deliver();
+    }
+    at_hooks_ = std::move(prompt);
+}
+
+void PromptQueue::keep(const std::vector<UserContent>& prompts) {
     if (prompts.empty()) return;
     std::vector<uint64_t> inputs;  // 0: it couldn't be saved
     for (const UserContent& prompt : prompts)

@@ -30,7 +30,7 @@ public:
     std::optional<UserContent> take_back() { return agent_ ? agent_->take_back() : std::nullopt; }
     UnsentPrompts unsent() const;
     // One that its turn has taken, while hooks still think about it.
-    void hold_back(UserContent prompt) { at_hooks_ = std::move(prompt); }
+    void hold_back(UserContent prompt);
     bool holds_back() const { return at_hooks_.has_value(); }
     std::optional<UserContent> release() { return std::exchange(at_hooks_, std::nullopt); }
 
@@ -39,7 +39,7 @@ public:
     void keep_undelivered(const std::vector<uint64_t>& inputs) {
         undelivered_.insert(undelivered_.end(), inputs.begin(), inputs.end());
     }
-    void keep_returned(const std::vector<UserContent>& prompts);  // so do those whose turn never began
+    void keep(const std::vector<UserContent>& prompts);  // so do those whose turn never began
     bool has_undelivered() const { return !undelivered_.empty(); }
     void withdraw_undelivered();
     void deliver() { delivers_ = has_undelivered(); }  // by what is sent now
