@@ -8,6 +8,7 @@
 #include "background/crew/teammates.h"
 #include "background/crew/words.h"
 #include "background/crew/work_tree.h"
+#include "background/engine/launch.h"
 #include "base/files/file.h"
 #include "base/files/resolve_path.h"
 #include "base/sync/deadline.h"
@@ -153,8 +154,7 @@ RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, c
     };
     const RunningRelay running(relay.id);
     if (running.elsewhere()) return fail_leg(translate("Another relay is running"));
-    if (!is_folder(relay.cwd))
-        return fail_leg(translate("The folder {path} isn't there any more.", {{"path", relay.cwd}}));
+    if (auto found = find_work_folder(relay.cwd); !found) return fail_leg(found.error().text);
 
     std::optional<FolderClaims::Claim> claim;
     if (writes) {

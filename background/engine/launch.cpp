@@ -55,6 +55,11 @@ void add_proxy(Environment& environment) {
 
 }  // namespace
 
+Result<void> find_work_folder(const std::string& folder) {
+    if (is_folder(folder)) return {};
+    return fail("FolderGone", translate("The folder {path} isn't there any more.", {{"path", folder}}));
+}
+
 std::string engine_program() {
     std::string_view chosen = environment_variable("ZELK_BIN");
     return std::string(chosen.empty() ? "/proc/self/exe" : chosen);

@@ -19,6 +19,8 @@ Command engine_command(const AppStore& store, const std::vector<std::string>& wo
 Command helper_command(const AppStore& store, const std::vector<std::string>& words,
                        const Variables& set = {});
 
+Result<void> find_work_folder(const std::string& folder);  // FolderGone, in a sentence for people
+
 std::string engine_program();  // ourselves, or the one that ZELK_BIN names
 
 // The words that choose a model of `zelk ask`: "provider/model", or one of the usual provider. Empty: none.

@@ -201,6 +201,8 @@ bool RunToolStep::changed_file() const {
 RunEnd run_unattended(const RunOrder& order, const AppStore& store, const Cancel& stop,
                       const std::function<void(const ToolActivity&)>& on_activity) {
     if (stop.requested()) return {.how = RunEnd::How::stopped};
+    if (auto found = find_work_folder(order.folder); !order.folder.empty() && !found)
+        return {.how = RunEnd::How::failed, .why = found.error().text};
     Listener listener(on_activity);
     auto child =
         JsonLinesChild::start(command_of(order, store),

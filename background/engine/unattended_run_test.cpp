@@ -60,6 +60,8 @@ TEST_F(UnattendedRun, EndsAsTheEngineTells) {
         EXPECT_EQ(end.last, c.last) << c.script;
         EXPECT_EQ(end.all, c.all) << c.script;
     }
+    EXPECT_EQ(run_unattended({.folder = "/gone"}, *store, Cancel()).why,
+              "The folder /gone isn't there any more.");
 }
 
 TEST_F(UnattendedRun, TellsWhatItWaitsFor) {

@@ -207,6 +207,7 @@ void hear_person(const TideRun& run, ModelTrouble& trouble) {
 Result<std::string> converse(const TideRun& run, const AppStore& store, std::string& session, Words& words,
                              const Cancel& stop) {
     const Tide& tide = run.tide;
+    TRY(find_work_folder(tide.workspace));
     const bool by_access = answers_by_access(run);
     ModelTrouble trouble(stop, run.due_again);  // first: the engine tells it until it is gone
     auto engine = TRY(EngineConnection::start(
