@@ -32,6 +32,23 @@ Result<void> change(const CrewTeammate& teammate, const CrewFields& fields) {
                                   : background::change_teammate(teammate.id, fields);
 }
 
+// What the editor's fields change, shown at once. None: nothing.
+CrewFields take_typed(const CrewMemory& crew, CrewTeammate& teammate) {
+    std::string name = background::clip_chars(text_of(crew.name), 40);
+    const std::string role = text_of(crew.role), extra = text_of(crew.extra);
+    if (name.empty()) name = teammate.name;
+    const bool character = is_character(teammate), same_role = character || role == teammate.role;
+    if (name == teammate.name && same_role && extra == teammate.personality) return {};
+    const bool own_name = !character || name != role_of(role_kind(teammate)).name.english;
+    CrewFields fields{{"name", json::quoted(own_name ? name : "")}};
+    if (!character) fields.emplace_back("role", json::quoted(role));
+    fields.emplace_back(character ? "extra" : "personality", json::quoted(extra));
+    teammate.name = name;
+    teammate.personality = extra;
+    if (!character) teammate.role = role;
+    return fields;
+}
+
 std::optional<std::string> quoted_model(const CrewTeammate& teammate, const std::string& model) {
     if (model.empty()) return is_character(teammate) ? "\"\"" : "null";
     return json::quoted(model);
@@ -158,27 +175,22 @@ void close_teammate_editor(MainWindow& window, Cx& cx) {
     if (!crew.editing) return;
     CrewTeammate* teammate = edited(crew);
     crew.editing = false;
-    if (teammate) {
-        std::string name = background::clip_chars(text_of(crew.name), 40);
-        const std::string role = text_of(crew.role), extra = text_of(crew.extra);
-        if (name.empty()) name = teammate->name;
-        const bool character = is_character(*teammate), same_role = character || role == teammate->role;
-        if (name != teammate->name || !same_role || extra != teammate->personality) {
-            const bool own_name = !character || name != role_of(role_kind(*teammate)).name.english;
-            CrewFields fields{{"name", json::quoted(own_name ? name : "")}};
-            if (!character) fields.emplace_back("role", json::quoted(role));
-            fields.emplace_back(character ? "extra" : "personality", json::quoted(extra));
-            crew.error.clear();
-            save_crew(window, cx,
-                      [who = *teammate, fields = std::move(fields)] { return change(who, fields); });
-            teammate->name = name;
-            teammate->personality = extra;
-            if (!character) teammate->role = role;
-            reload_crew(window, cx);
-        }
+    CrewFields fields = teammate ? take_typed(crew, *teammate) : CrewFields();
+    if (!fields.empty()) {
+        crew.error.clear();
+        save_crew(window, cx, [who = *teammate, fields = std::move(fields)] { return change(who, fields); });
+        reload_crew(window, cx);
     }
     refresh_focused_teammate(window);
     cx.notify();
+}
+
+void save_edited_teammate(MainWindow& window) {
+    CrewMemory& crew = crew_of(window);
+    CrewTeammate* teammate = edited(crew);
+    if (!teammate) return;
+    if (const CrewFields fields = take_typed(crew, *teammate); !fields.empty())
+        (void)change(*teammate, fields);
 }
 
 void add_new_teammate(MainWindow& window, Cx& cx) {

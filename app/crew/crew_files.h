@@ -24,6 +24,7 @@ void toggle_in_lineup(MainWindow& window, Cx& cx, const std::string& id);
 // Their editor. What is typed there is saved when it closes, all else at once.
 void open_teammate_editor(MainWindow& window, Cx& cx, const std::string& id);
 void close_teammate_editor(MainWindow& window, Cx& cx);
+void save_edited_teammate(MainWindow& window);  // for who leaves the program
 void add_new_teammate(MainWindow& window, Cx& cx);
 void remove_edited_teammate(MainWindow& window, Cx& cx);  // the second time that it is asked for
 void set_edited_role(MainWindow& window, Cx& cx, background::RoleKind kind);

@@ -138,7 +138,7 @@ void connect_crew(MainWindow& window, Cx& cx) {
 void open_crew_page(MainWindow& window, Cx& cx) {
     CrewMemory& crew = crew_of(window);
     window.open_menu.clear();
-    crew.editing = false;
+    close_teammate_editor(window, cx);
     crew.error.clear();
     window.memory.of<SidebarMemory>().panel.open(true);
     show_page(window.app, {Page::Kind::crew, {}});

@@ -181,6 +181,18 @@ TEST_F(CrewPageTest, TeammatesAreAddedChangedAndRemoved) {
     ASSERT_TRUE(sees("crew-remove", "Remove for good?"));
     ASSERT_TRUE(window->click("crew-remove"));
     EXPECT_TRUE(window->wait_for([&] { return !home.read(".zelk/crew.json").contains(id); }));
+
+    // Whoever goes elsewhere, or leaves, has changed them.
+    ASSERT_TRUE(window->click("name-" + crew().files.roster[0].id));
+    crew().extra.cell().value.set_text("Be brief.");
+    window->key("ctrl-l");
+    ASSERT_TRUE(window->click("nav-crew"));
+    EXPECT_TRUE(window->wait_for([&] { return home.read(".zelk/crew/relay.json").contains("brief"); }));
+    ASSERT_TRUE(window->click("nav-crew-add"));
+    ASSERT_TRUE(sees("crew-panel", "New teammate"));
+    window->type("Bob");
+    application->quit();
+    EXPECT_TRUE(home.read(".zelk/crew.json").contains("\"Bob\""));
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "app/chat/tool_words.h"
 #include "app/config/language.h"
 #include "app/config/theme.h"
+#include "app/crew/crew_files.h"
 #include "app/extensions/extensions.h"
 #include "app/folios/folios_tab.h"
 #include "app/onboarding/onboarding.h"
@@ -86,6 +87,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         save_all_documents(window.cell().value);
         save_written_folio(window.cell().value);
         save_written_page(window.cell().value);
+        save_edited_teammate(window.cell().value);
     });
     application.on_quit([window] { stop_app(window.cell().value.app); });
     return window;
