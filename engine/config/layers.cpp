@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/error_words.h"
+#include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/take_start.h"
@@ -245,6 +246,20 @@ SettingsProblem::Code problem_code(std::string_view error) {
     return Code::unusable_file;
 }
 
+// "permission.bash.rm *": the first value that can't be used even alone, within these brackets.
+std::string value_at_fault(const json::Value& object, Layer layer, const std::string& before = "{",
+                           const std::string& after = "}") {
+    for (auto [name, value] : object.members()) {
+        const std::string open = before + json::quoted(name) + ":";
+        const auto alone = json::Document::parse(open + std::string(value.raw()) + after);
+        LoadedSettings unused;
+        if (!alone || read_layer(alone->root(), layer, unused)) continue;
+        const std::string within = value_at_fault(value, layer, open + "{", "}" + after);
+        return printable(name) + (within.empty() ? "" : "." + within);
+    }
+    return {};
+}
+
 }  // namespace
 
 void set_source(LoadedSettings& loaded, std::string_view key, Source source) {
@@ -276,7 +291,9 @@ Result<void> apply_layer(const json::Value& object, Layer layer, LoadedSettings&
         }
         loaded = std::move(next);
     }
-    loaded.problems.push_back({problem_code(error), layer == Layer::project, {}});
+    const std::string key = value_at_fault(object, layer);
+    loaded.problems.push_back({problem_code(error), layer == Layer::project,
+                               key.empty() ? key : "its value for " + key + " can't be used"});
     return {};
 }
 

@@ -94,22 +94,26 @@ TEST_F(LoadSettings, OneBadValueDropsItsLayerButNotTheProvider) {
     struct Case {
         std::string text;
         Code code;
+        std::string told{};
     };
     for (const Case& c :
-         {Case{R"("auto_compact_percent": 81)", Code::unusable_file},
+         {Case{R"("auto_compact_percent": 81)", Code::unusable_file, "auto_compact_percent"},
           Case{R"("auto_compact_percent": 50.0)", Code::unusable_file},
           Case{R"("skill_match_fuzzy": false)", Code::retired_key},
           Case{R"("model": " x")", Code::invalid_model},
           Case{R"("context_limits": {"skill_chunk_bytes": "_64"})", Code::invalid_context_limits},
           Case{R"("tool_placement": {"Shell": "always"})", Code::invalid_tool_placement},
           Case{R"("skill_symlink_authorities": ["/a/../b"])", Code::invalid_skill_symlink_authorities},
-          Case{R"("sound": {"max": 1})", Code::unusable_file},
+          Case{R"("sound": {"turn_end": true, "max": 1})", Code::unusable_file, "sound.max"},
           Case{R"("permission": {" ": "ask"})", Code::unusable_file},
+          Case{R"("permission": {"bash": {"ls": "allow", "rm *": "denny"}})", Code::unusable_file,
+               "permission.bash.rm *"},
           Case{R"("credential_source": "configured")", Code::unusable_file}}) {
         auto loaded = load("{\"theme\": \"dark\", \"provider\": \"grok\", \"models\": {\"grok\": \"g\"}, " +
                            c.text + "}");
         ASSERT_TRUE(loaded) << c.text;
         EXPECT_EQ(codes(*loaded), std::vector{c.code}) << c.text;
+        EXPECT_NE(problem_text(loaded->problems[0]).find(c.told), std::string::npos) << c.text;
         EXPECT_EQ(loaded->settings.permission_mode, PermissionMode::ask) << c.text;
         EXPECT_EQ(loaded->settings.theme, "") << c.text;
         EXPECT_EQ(loaded->settings.provider->kind, ProviderKind::grok) << c.text;
