@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <optional>
+#include <ranges>
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
@@ -92,7 +93,7 @@ bool is_code(std::string_view key, std::string_view separator, std::string_view 
     const bool ends = blank > 0 || next.starts_with('=');
     if (is_statement && ends && (name.starts_with("0x") || std::ranges::all_of(name, is_digit))) return true;
     if (is_drawn(name)) return false;
-    return start > 0 || separator == ":= " ||
+    return start > 0 || separator == ":= " || (separator == ":" && is_token_key(key)) ||
            ((is_token_key(key) || name.find('.') < name.size() - 1) && (separator == "= " || ends));
 }
 
@@ -103,11 +104,13 @@ bool is_message(std::string_view key, std::string_view separator, std::string_vi
     if (!separator.starts_with(':')) return false;
     const size_t number = std::min(rest.find_first_not_of("0123456789"), rest.size());
     if (separator == ":" && number > 0 && rest.substr(number).starts_with(':')) return true;
+    const auto is_foreign = [](char c) { return static_cast<unsigned char>(c) >= 0x80; };
+    const auto is_small = [&](char c) { return is_lower(c) || is_foreign(c); };
     const bool is_word = is_token_key(key)
                              ? !is_drawn(value)
-                             : is_upper(value[0]) && std::ranges::all_of(value.substr(1), is_lower);
-    if (is_word && value.size() + 1 < rest.size() && rest[value.size()] == ' ' &&
-        is_letter(rest[value.size() + 1]))
+                             : !is_lower(value[0]) && std::ranges::all_of(value.substr(1), is_small);
+    const std::string_view next = rest.substr(std::min(value.size(), rest.size()));
+    if (is_word && next.size() > 1 && next[0] == ' ' && (is_letter(next[1]) || is_foreign(next[1])))
         return true;
     if (rest.starts_with("command not found") || rest.starts_with("not found")) return true;
     for (int code = EPERM; code <= ELOOP; ++code)
@@ -132,10 +135,10 @@ std::string_view line_before(std::string_view text, size_t at, int lines = 1) {
     return before.substr(start);
 }
 
-// "token_type", "tokenizer", "password_file" say something of secrets, but none.
+// "token_type", "tokenizer", "password_file", "NOPASSWD" say something of secrets, but none.
 bool is_about(std::string_view key) {
     const std::string lower = lower_ascii(key);
-    return lower.contains("tokeniz") ||
+    return lower.contains("tokeniz") || lower.contains("nopass") ||
            std::ranges::any_of(
                std::initializer_list<std::string_view>{"type", "endpoint", "count", "limit", "length", "name",
                                                        "field", "supported", "file", "path", "stdin"},
@@ -242,12 +245,13 @@ bool is_sensitive_key(std::string_view name) {
 }
 
 bool is_variable(std::string_view value) {
-    if (!value.starts_with('$')) return false;
-    std::string_view name = value.substr(1);
-    if (name.starts_with('(')) return true;
+    constexpr size_t kLongestFormat = 5;  // "%3$s"
+    if (value.starts_with('%')) return value.size() <= kLongestFormat;
+    if (value.starts_with("{{") || value.starts_with("$(")) return true;
+    std::string_view name = value.substr(std::min(value.find_first_not_of("$#"), value.size()));
     if (name.starts_with('{'))
         return name.find_first_not_of('}', name_end(name.substr(1)) + 1) == name.npos && !name.contains(':');
-    return std::ranges::all_of(name, is_word_byte) &&
+    return value.starts_with('$') && std::ranges::all_of(name, is_word_byte) &&
            (is_sensitive_key(name) || std::ranges::none_of(name, is_lower));
 }
 
@@ -270,8 +274,8 @@ bool is_drawn(std::string_view text) {
 bool is_everyday_value(std::string_view key, std::string_view value) {
     if (is_about(key)) return true;
     if (is_one_of(lower_ascii(value.substr(0, value.find(')'))),
-                  {"null", "nil", "none", "undefined", "true", "false", "string", "str", "await", "new",
-                   "async", "function", "return", "${{"}))
+                  {"null", "nil", "none", "undefined", "true", "false", "yes", "no", "on", "off", "string",
+                   "str", "await", "new", "async", "function", "return", "${{"}))
         return true;
     constexpr size_t kShort = 4;  // "[", "[&", "?"
     if (value.size() < kShort && std::ranges::none_of(value, is_letter_or_digit)) return true;
@@ -305,6 +309,11 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
 
     separator->end = text_start(text, separator->end, text[separator->start] == ':');
     const std::string_view sign = text.substr(separator->start, separator->end - separator->start);
+    if (sign == ":") {  // images/my-secret:latest
+        const auto before = std::views::reverse(line_before(text, at));
+        const auto sign_before = std::ranges::find_if_not(before, is_key_byte);
+        if (sign_before != before.end() && *sign_before == '/') return std::nullopt;
+    }
     if (sign.starts_with(',') &&  // define('DB_PASSWORD', 'word')
         (std::ranges::any_of(key, is_lower) || !trim(line_before(text, at)).ends_with('(')))
         return std::nullopt;

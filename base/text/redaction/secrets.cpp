@@ -201,8 +201,10 @@ std::optional<SecretSpan> header_at(std::string_view text, size_t at) {
     const bool is_cookie = rule.contains("cookie");
     const std::string_view near = text.substr(start, kLongestName);
     if (is_cookie && near.find('=') >= near.find_first_of(kEnds)) return std::nullopt;
-    return span(start, std::min(text.find_first_of(kEnds, start), text.size()),
-                is_cookie ? "cookie" : "authorization");
+    const size_t end = std::min(text.find_first_of(kEnds, start), text.size());
+    const std::string_view value = text.substr(start, end - start);
+    if (is_variable(value.substr(value.rfind(' ') + 1))) return std::nullopt;  // Bearer $TOKEN
+    return span(start, end, is_cookie ? "cookie" : "authorization");
 }
 
 // The name and password before the host. `git@host` is no secret.
@@ -213,6 +215,7 @@ std::optional<SecretSpan> url_user_at(std::string_view text, size_t at) {
     size_t mark = text.substr(start, end - start).rfind('@');
     if (mark == text.npos) return std::nullopt;
     std::string_view user = text.substr(start, mark);
+    if (is_variable(user.substr(user.find(':') + 1))) return std::nullopt;
     bool is_web = text.substr(0, at).ends_with("http") || text.substr(0, at).ends_with("https");
     return user.contains(':') || is_web ? span(start, start + mark, "url_credentials") : std::nullopt;
 }
