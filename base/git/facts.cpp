@@ -136,6 +136,12 @@ bool is_dirty(const std::string& workspace_root, const std::string& git_folder, 
 
 }  // namespace
 
+std::optional<std::string> current_branch(const std::string& folder) {
+    const auto repository = find_repository(folder);
+    return repository ? branch_in(read_small(join_path(repository->git_dir, "HEAD"), kMaxName).value_or(""))
+                      : std::nullopt;
+}
+
 GitFacts collect_git_facts(const std::string& workspace_root, Deadline deadline) {
     GitFacts facts;
     if (workspace_root.empty()) return facts;

@@ -20,6 +20,9 @@ struct GitFacts {
 
 inline constexpr std::string_view kGitHubHost = "github.com";
 
+// As GitFacts has it, also from within the repository: `folder` may lie anywhere in it.
+std::optional<std::string> current_branch(const std::string& folder);
+
 // Reads only git's own small files, so that a request never waits for a large repository.
 GitFacts collect_git_facts(const std::string& workspace_root, Deadline deadline = Deadline::in_ms(50));
 

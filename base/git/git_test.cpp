@@ -157,6 +157,9 @@ TEST_F(GitFiles, GiveFactsForTheModel) {
     git(main, {"commit", "-q", "-m", "x"});
     git(main, {"remote", "add", "other", "https://github.com/x/y"});
     EXPECT_EQ(facts(main).branch, "a/b");
+    tree_.write("main/sub/folder/file", "1");
+    EXPECT_EQ(current_branch(main + "/sub/folder"), "a/b");
+    EXPECT_FALSE(current_branch(tree_.path()));
     EXPECT_FALSE(facts(main).dirty);
     EXPECT_FALSE(facts(main).github);
     git(main, {"remote", "add", "origin", "git@github.com:owner/name.git"});

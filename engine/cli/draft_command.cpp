@@ -35,7 +35,7 @@ string ask_git(const string& folder, std::vector<string> words, const Cancel& ca
 // What stands below "File: " counts as nobody's wish: whoever made a commit named it.
 string snapshot_of(const string& folder, const Cancel& cancel) {
     auto or_else = [](string text, string_view missing) { return text.empty() ? string(missing) : text; };
-    string branch = git::collect_git_facts(folder, Deadline::in_ms(1000)).branch.value_or("");
+    string branch = git::current_branch(folder).value_or("");
     if (branch.starts_with("detached:")) branch.clear();
     return fmt::format(
         "File: git snapshot\nBranch: {}\n\nStatus:\n{}\nRecent commits:\n{}\nStaged diff stat:\n{}\n"

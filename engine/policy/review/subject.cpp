@@ -54,7 +54,7 @@ std::string pushed_branch(const CommandAction& run) {
     if (!run.command.is_plain()) return {};
     const Texts& words = run.command.reading().commands.at(0).words;
     if (words.size() < 2 || program_name(words[0]) != "git" || words[1] != "push") return {};
-    return git::collect_git_facts(run.cwd).branch.value_or("unknown");
+    return git::current_branch(run.cwd).value_or("unknown");
 }
 
 void describe(const TypedInput& typed, Description& about) {

@@ -29,7 +29,7 @@ void Branch::look() {
     (void)looking_.start("branch", [this, folder = folder_](const Cancel&) -> Jobs::Done {
         const auto repository = git::find_repository(folder);
         return [this, head = (repository ? repository->git_dir : folder + "/.git") + "/HEAD",
-                branch = git::collect_git_facts(folder).branch.value_or("")] {
+                branch = git::current_branch(folder).value_or("")] {
             name_ = branch;
             watch_->add(head);
         };
