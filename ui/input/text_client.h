@@ -17,6 +17,7 @@ class TextClient {
 public:
     virtual ~TextClient() = default;
     virtual std::string_view text() const = 0;
+    virtual bool is_secret() const { return false; }  // input methods neither read, show nor learn it
     virtual TextRange selection() const = 0;
     virtual TextRange marked() const = 0;  // text of an input method that isn't settled; empty: none
     // In place of `replaced`; none: of the marked text, else of the selection.

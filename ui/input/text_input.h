@@ -41,6 +41,7 @@ public:
     Focus focus;
 
     std::string_view text() const override { return buffer_.text(); }
+    bool is_secret() const override { return options.masked; }
     // Both begin anew: nothing from before can be taken back.
     void set_text(std::string text);  // the caret goes to the end; tells `TextChanged`
     void clear();                     // tells nothing

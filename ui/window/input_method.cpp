@@ -44,13 +44,18 @@ void answer_input_method(QInputMethodQueryEvent& question, const TextClient* cli
     const Qt::InputMethodQueries asked = question.queries();
     if (asked & Qt::ImEnabled) question.setValue(Qt::ImEnabled, client != nullptr);
     if (!client) return;
+    if (asked & Qt::ImCursorRectangle) question.setValue(Qt::ImCursorRectangle, caret(*client));
+    if (client->is_secret()) {
+        constexpr auto kSecret = Qt::ImhHiddenText | Qt::ImhSensitiveData | Qt::ImhNoPredictiveText;
+        if (asked & Qt::ImHints) question.setValue(Qt::ImHints, int(kSecret));
+        return;
+    }
     const TextRange chosen = client->selection();
     const Around known = around(*client);
     auto units = [&](size_t offset) {
         return QString::fromUtf8(known.text.substr(0, std::min(offset - known.begin, known.text.size())))
             .size();
     };
-    if (asked & Qt::ImCursorRectangle) question.setValue(Qt::ImCursorRectangle, caret(*client));
     if (asked & Qt::ImSurroundingText)
         question.setValue(Qt::ImSurroundingText, QString::fromUtf8(known.text));
     if (asked & Qt::ImCursorPosition) question.setValue(Qt::ImCursorPosition, units(chosen.end));

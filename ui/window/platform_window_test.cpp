@@ -110,6 +110,15 @@ TEST(InputMethod, CountsInItsOwnUnits) {
     EXPECT_EQ(input.text(), "🙂Xご飯 end");
 }
 
+TEST(InputMethod, SeesNoSecret) {
+    auto entity = make_text_input({.masked = true});
+    entity.cell().value.set_text("key");
+    QInputMethodQueryEvent question(Qt::ImQueryAll);
+    answer_input_method(question, &entity.cell().value);
+    EXPECT_TRUE(question.value(Qt::ImHints).toInt() & Qt::ImhHiddenText);
+    EXPECT_FALSE(question.value(Qt::ImSurroundingText).isValid());
+}
+
 // The field is left amid a word: the next letter there doesn't take its place.
 TEST(InputMethod, WhatWasBegunStays) {
     auto entity = make_text_input({});
