@@ -105,6 +105,15 @@ TEST_F(Fields, StepByLettersAndWordsAsPeopleSeeThem) {
     window->key("shift-ctrl-right");
     window->type("x");
     EXPECT_EQ(line(), "x-");
+    for (const std::string script : {"हिन्दी", "ไทย"}) {  // an emoji beside them is none of their letters
+        form->line.cell().value.set_text(script + "🙂");
+        window->key("backspace");
+        EXPECT_EQ(line(), script);
+        form->line.cell().value.set_text("🙂" + script);
+        window->key("home");
+        window->key("delete");
+        EXPECT_EQ(line(), script);
+    }
 }
 
 // Alike in a field and in an editor.

@@ -3,6 +3,9 @@
 #include <QString>
 #include <QTextBoundaryFinder>
 #include <algorithm>
+#include <optional>
+
+#include "base/text/utf8.h"
 
 namespace zelk::ui {
 namespace {
@@ -17,6 +20,22 @@ Line line_around(std::string_view text, size_t at) {
     size_t end = text.find('\n', at);
     return {begin == std::string_view::npos ? 0 : begin + 1,
             end == std::string_view::npos ? text.size() : end};
+}
+
+// Where letters of scripts end, or signs that all scripts share. Together Qt takes an emoji beside Hindi or
+// Thai for one of their letters, and cuts it in half.
+size_t run_end(std::string_view text, size_t at) {
+    std::optional<bool> shared;
+    for (size_t size = 0; at < text.size(); at += size) {
+        const Utf8Step step = utf8_step(text, at);
+        size = step.size;
+        const QChar::Script script = QChar::script(step.character);
+        if (script == QChar::Script_Inherited) continue;  // a mark on what stands before it
+        const bool is_shared = script == QChar::Script_Common;
+        if (shared.value_or(is_shared) != is_shared) return at;
+        shared = is_shared;
+    }
+    return at;
 }
 
 size_t bytes(QStringView text) { return static_cast<size_t>(text.toUtf8().size()); }
@@ -62,8 +81,10 @@ size_t previous_letter(std::string_view text, size_t at) {
     at = std::min(at, text.size());
     if (at == 0) return 0;
     if (text[at - 1] == '\n') return at - 1 - (at > 1 && text[at - 2] == '\r');
+    text = text.substr(0, at);
     size_t begin = line_around(text, at).begin;
-    QString before = QString::fromUtf8(text.substr(begin, at - begin));
+    for (size_t end = 0; (end = run_end(text, begin)) < at;) begin = end;
+    QString before = QString::fromUtf8(text.substr(begin));
     QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, before);
     finder.toEnd();
     qsizetype found = std::max<qsizetype>(0, finder.toPreviousBoundary());
@@ -73,7 +94,8 @@ size_t previous_letter(std::string_view text, size_t at) {
 size_t next_letter(std::string_view text, size_t at) {
     if (at >= text.size()) return text.size();
     if (text[at] == '\n') return at + 1;
-    QString after = QString::fromUtf8(text.substr(at, line_around(text, at).end - at));
+    const std::string_view line = text.substr(at, line_around(text, at).end - at);
+    QString after = QString::fromUtf8(line.substr(0, run_end(line, 0)));
     QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, after);
     qsizetype found = finder.toNextBoundary();
     return found < 0 ? text.size() : at + bytes(QStringView(after).left(found));
