@@ -255,10 +255,17 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     ASSERT_TRUE(terminal.shows("session forked")) << terminal.screen();
     terminal.type("\x15\x18");
     EXPECT_TRUE(terminal.shows("└ ants")) << terminal.screen();
-    terminal.type("\x1b");
+    terminal.type("\x1b[B\r");
     ASSERT_TRUE(terminal.wait_for([&] { return !terminal.screen().contains("└ ants"); }));
     terminal.type("/exit\r");
     EXPECT_EQ(terminal.wait_for_end(), 0);
+
+    // No subagent's session can be resumed.
+    const std::string last = terminal.screen();
+    const size_t id = last.find("zelk --resume ", last.find("Resume this session with"));
+    ASSERT_NE(id, last.npos) << last;
+    test::Terminal again(zelk.command({"--resume", last.substr(id + 14, 12)}), {});
+    EXPECT_TRUE(again.shows("session resumed")) << last << again.screen();
 }
 
 TEST(Team, WhoWorksAgainHasntFinished) {

@@ -30,6 +30,12 @@ AgentTab* Agents::find(AgentId id) const {
     return entry ? entry->tab.get() : nullptr;
 }
 
+AgentId Agents::top_id() const {
+    AgentId top = shown_;
+    while (const AgentId parent = parent_of(top)) top = parent;
+    return top;
+}
+
 AgentTab& Agents::for_prompts() const {
     const Entry& entry = *find_entry(shown_);
     return entry.next ? *entry.next : *entry.tab;

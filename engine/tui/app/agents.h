@@ -31,6 +31,7 @@ public:
 
     AgentTab& shown() const { return *find_entry(shown_)->tab; }
     AgentId shown_id() const { return shown_; }
+    AgentId top_id() const;            // the one that shows, or whose subagent that is
     AgentTab& for_prompts() const;     // `next` of the one that shows, or itself
     AgentTab* find(AgentId id) const;  // null: it has ended
     // As they came, children behind their parent. The first is the main one.

@@ -192,7 +192,8 @@ private:
         for (const auto& feature : features_) feature->follow();
         cards_.update();
         tell_terminal();
-        set_session_to_resume(tab.was_used() ? tab.session_id() : std::string());
+        const AgentTab& top = *agents_.find(agents_.top_id());
+        set_session_to_resume(top.was_used() ? top.session_id() : std::string());
         flowing_ = tab.transcript().tick(monotonic_ms());
         clock_.at(flowing_                                                            ? Deadline::in_ms(16)
                   : bottom_.moves() || prompt_keys_.armed() != Footer::Armed::nothing ? Deadline::in_ms(250)

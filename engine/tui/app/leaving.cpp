@@ -80,7 +80,7 @@ public:
         if (std::string text = unsent_prompts_text(unsent_, true); !text.empty()) print("\n" + text + "\n");
         std::string resume;
         bool is_stored = true;  // else it may find room in the end
-        if (const AgentTab& tab = face_.agents.shown();
+        if (const AgentTab& tab = *face_.agents.find(face_.agents.top_id());
             exit.restart.empty() && tab.was_used() && !tab.session_id().empty()) {
             resume = "\nResume this session with:\nzelk --resume " + tab.session_id() + "\n";
             is_stored = !tab.store() || tab.store()->saved();

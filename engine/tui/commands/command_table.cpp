@@ -186,8 +186,7 @@ void run_command(Face& face, const CommandLine& line) {
             {.prompt = {.text = fmt::format("{}{}{}", line.command->name, line.argument.empty() ? "" : " ",
                                             line.argument)},
              .is_command = true});
-    AgentId top = agents.shown_id();
-    while (const AgentId parent = agents.parent_of(top)) top = parent;
+    const AgentId top = agents.top_id();
     const string_view name = line.command->name;
     // They change which conversation an agent of the person's has, and a subagent's is its parent's affair.
     if (top == agents.shown_id() || !is_one_of(name, {"/clear", "/new", "/reset", "/resume", "/compact"}))
