@@ -58,6 +58,8 @@ TEST(FailureReason, IsTheLineThatTellsMost) {
     const ToolCall edit{.name = "edit_file"};
     EXPECT_EQ(failure_reason(edit, {.output = "edit_file failed: old_string is not unique (found 3 times)"}),
               "text found 3 times");
+    EXPECT_EQ(failure_reason(edit, {.output = "file mutation target resolution failed: file_not_found"}),
+              "file not found");
     const ToolCall shell{.name = "shell"};
     EXPECT_EQ(failure_reason(shell, {.output = R"({"error":{"tool":"shell","code":"ExecutionNotFound"}})"}),
               "execution not found");

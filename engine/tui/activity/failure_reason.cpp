@@ -195,8 +195,10 @@ std::string failure_reason(const ToolCall& call, const ToolResult& result) {
     }
     std::string line = collapse_white_space(std::string_view(text).substr(0, 4096));
     for (const std::string& prefix :
-         {call.name + " failed: ", std::string("file mutation preparation failed: ")})
+         {call.name + " failed: ", std::string("file mutation preparation failed: "),
+          std::string("file mutation target resolution failed: ")})
         if (line.starts_with(prefix)) line.erase(0, prefix.size());
+    if (!line.contains(' ')) std::ranges::replace(line, '_', ' ');  // "file_not_found"
     if (std::string words = change_reason(line); !words.empty()) return words;
     return excerpt(first_sentence(std::move(line)));
 }
