@@ -875,7 +875,8 @@ TEST_F(Interactive, AgentsWorkSideBySide) {
 
 TEST_F(Interactive, KeepsWhatACancelledCommandHadPrinted) {
     auto zelk = start();
-    model.add({.calls = {{"shell", R"({"command":"echo so far; touch printed; sleep 60"})"}}});
+    model.add(
+        {.calls = {{"shell", R"({"command":"echo so far; touch printed; PASSWORD=hunter2 sleep 60"})"}}});
     zelk->type("/permissions full-access\rwait\r");
     ASSERT_TRUE(zelk->wait_for([&] { return ::access((home / "printed").c_str(), F_OK) == 0; }));
     interrupt(*zelk);
@@ -891,6 +892,7 @@ TEST_F(Interactive, KeepsWhatACancelledCommandHadPrinted) {
     EXPECT_TRUE(zelk->shows("Cancelled echo so far")) << zelk->screen();
     zelk->type("\x0f");
     EXPECT_TRUE(zelk->shows("│ so far")) << zelk->screen();
+    EXPECT_FALSE(zelk->screen().contains("command: ")) << "the title says it: " << zelk->screen();
 }
 
 TEST_F(Interactive, TheWholeConversationGoesWithItsSession) {

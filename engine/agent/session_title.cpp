@@ -5,6 +5,7 @@
 
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/redaction/secrets.h"
 #include "base/text/utf8.h"
 #include "engine/agent/session.h"
 #include "engine/agent/turn/request_options.h"
@@ -120,7 +121,8 @@ std::string clean_title(std::string_view answer) {
     answer = trim(answer, kMarks);
     if (equal_ignoring_case(answer.substr(0, 6), "title:")) answer = trim(answer.substr(6), kMarks);
     answer = trim(answer.substr(0, answer.find('\n')), " \t\r\"'*`");
-    std::string title(utf8_prefix(answer, kMostBytes));
+    // Lists and notifications show it.
+    std::string title(utf8_prefix(redact_secrets(answer), kMostBytes));
     std::erase_if(title, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
     title = trim(title, " \t\"'`");
     return is_utf8(title) ? title : std::string();

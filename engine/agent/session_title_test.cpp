@@ -16,6 +16,7 @@ TEST(SessionTitle, IsOnePlainLineOfTheAnswer) {
     for (const Case& c : std::vector<Case>{
              {"<think>a title, then</think>\n\n**Title:** Fix the \001build.\nBecause", "Fix the build."},
              {"<think>on and on", ""},
+             {"Log in with password=hunter2", "Log in with password=[redacted]"},
              {"\" ** \"", ""},
              {std::string(59, 'a') + "é", std::string(59, 'a')}})  // no half character
         EXPECT_EQ(clean_title(c.answer), c.title) << c.answer;

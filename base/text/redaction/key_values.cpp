@@ -65,10 +65,34 @@ size_t value_end(std::string_view text, size_t at, std::string_view quote) {
     return std::min(at, text.size());
 }
 
+// What stands before it in its line, or the end of that; also in the lines above. A line end may be written
+// out.
+std::string_view line_before(std::string_view text, size_t at, int lines = 1) {
+    constexpr size_t kFar = 1024;
+    const std::string_view before = text.substr(at - std::min(at, kFar), std::min(at, kFar));
+    size_t start = before.size();
+    for (; start > 0; --start)
+        if ((before[start - 1] == '\n' || before.substr(0, start).ends_with("\\n")) && --lines == 0) break;
+    return before.substr(start);
+}
+
+size_t line_end(std::string_view text, size_t at) {
+    return std::min({text.find('\n', at), text.find("\\n", at), text.size()});
+}
+
+// What a value is part of, up to the end of its line or of the text that the line stands in: `echo "token =
+// x;"`.
+std::string_view line_from(std::string_view text, size_t at, std::string_view before) {
+    std::string_view line = text.substr(at, line_end(text, at) - at);
+    for (const char quote : {'"', '\''})
+        if (std::ranges::count(before, quote) % 2) line = line.substr(0, line.find(quote));
+    return trim(line, " \t\r\\");
+}
+
 // Up to the next blank, without the signs that end a statement or a list.
 size_t word_end(std::string_view text, size_t at) {
-    const size_t blank = std::min(text.find_first_of(" \t\r\n", at), text.size());
-    return std::max(text.find_last_not_of(",;)]}", blank - 1) + 1, at);
+    const size_t end = std::min(text.find_first_of(" \t\r", at), line_end(text, at));
+    return std::max(text.find_last_not_of(",;)]}", end - 1) + 1, at);
 }
 
 // Whether what stands there is code, where a text would have quotes: "args[2]", "&Secret{}", "next2;".
@@ -124,15 +148,6 @@ bool is_plain_token(std::string_view before, std::string_view key, std::string_v
     return last != before.npos &&
            (is_word_byte(before[last]) || std::string_view(":/.").contains(before[last])) &&
            equal_ignoring_case(key, "token: ") && !is_drawn(value);
-}
-
-// What stands before it in its line, or the end of that; also in the lines above.
-std::string_view line_before(std::string_view text, size_t at, int lines = 1) {
-    constexpr size_t kFar = 1024;
-    const std::string_view before = text.substr(at - std::min(at, kFar), std::min(at, kFar));
-    size_t start = before.size() + 1;
-    while (start > 0 && lines-- > 0) start = before.substr(0, start - 1).rfind('\n') + 1;
-    return before.substr(start);
 }
 
 // "token_type", "tokenizer", "password_file", "NOPASSWD" say something of secrets, but none.
@@ -322,8 +337,8 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     constexpr size_t kFar = 256;  // says enough of it; the next key may stand just behind
     const std::string_view near = text.substr(0, start + kFar);
     end = value_end(near, start, quote);
-    const bool is_whole_word =
-        quote.empty() && line_before(text, at).find_first_of("\"'`([{<=,;") == text.npos;
+    const std::string_view before = line_before(text, at);
+    const bool is_whole_word = quote.empty() && before.find_first_of("\"'`([{<=,;") == text.npos;
     if (is_whole_word && end < start + 2) end = word_end(near, start);
     const std::string_view value = text.substr(start, end - start);
     if (value.size() < 2 || is_count(key, value) || is_about(key) || is_variable(value) ||
@@ -335,7 +350,7 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
                                std::ranges::count(line_before(text, separator->end), quote.back()) % 2;
         return ends_text ? std::nullopt : std::optional(ValueSpan{start, value_end(text, start, quote)});
     }
-    const std::string_view rest = trim(near.substr(start, near.find('\n', start) - start));
+    const std::string_view rest = line_from(near, start, before);
     // Functions, tests' results and lists have none.
     if (sign.starts_with("=>") || sign.starts_with(',') || key == "pass" || is_everyday_value(key, value) ||
         is_code(key, sign, rest) || is_message(key, sign, rest, value) ||

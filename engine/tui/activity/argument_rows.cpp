@@ -48,9 +48,10 @@ void argument_rows(const ToolCard& card, int columns, const Theme& theme, std::v
         shown.empty() ? Result<json::Document>(fail("InvalidJson")) : json::Document::parse(shown);
     if (!arguments)
         return detail_row("arguments: " + redact_secrets(cut_end(written, kMostRaw)), columns, theme, rows);
+    const auto whole = json::Document::parse(written);  // the title hides and cuts nothing
     for (const auto& [name, value] : arguments->root().members()) {
         const auto text = value.string();
-        if (text && is_said(card, name, *text)) continue;
+        if (text && is_said(card, name, whole->root()[name].text())) continue;
         std::string line = printable(name) + ": ";
         if (text && card.subject.kind == CallKind::page && name == "url")
             line += redact_url(*text);
