@@ -7,6 +7,7 @@
 #include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/take_start.h"
 #include "base/text/utf8.h"
 
 namespace zelk {
@@ -48,10 +49,10 @@ constexpr Sign kSigns[] = {
     {"bigcap", "⋂"},     {"iint", "∬"},       {"therefore", "∴"}, {"ddots", "⋱"},      {"bmod", "mod"}};
 constexpr Sign kLongArrows[] = {{"leftrightarrow", "↔"}, {"Leftrightarrow", "⇔"}, {"longrightarrow", "→"}};
 // They only say how large something is, or where it stands.
-constexpr std::string_view kUnseen[] = {"left",   "right",  "big",          "Big",      "bigl",  "bigr",
-                                        "Bigl",   "Bigr",   "bigg",         "Bigg",     "biggl", "biggr",
-                                        "Biggl",  "Biggr",  "bigm",         "Bigm",     "biggm", "Biggm",
-                                        "middle", "limits", "displaystyle", "textstyle"};
+constexpr std::string_view kUnseen[] = {"left",   "right",  "big",          "Big",       "bigl",  "bigr",
+                                        "Bigl",   "Bigr",   "bigg",         "Bigg",      "biggl", "biggr",
+                                        "Biggl",  "Biggr",  "bigm",         "Bigm",      "biggm", "Biggm",
+                                        "middle", "limits", "displaystyle", "textstyle", "hline"};
 constexpr Sign kSets[] = {{"R", "ℝ"}, {"N", "ℕ"}, {"Z", "ℤ"}, {"Q", "ℚ"}, {"C", "ℂ"}};
 
 constexpr Sign kRaised[] = {{"0", "⁰"}, {"1", "¹"}, {"2", "²"}, {"3", "³"}, {"4", "⁴"}, {"5", "⁵"},
@@ -63,6 +64,7 @@ constexpr Sign kLowered[] = {{"0", "₀"}, {"1", "₁"}, {"2", "₂"}, {"3", "�
                              {"6", "₆"}, {"7", "₇"}, {"8", "₈"}, {"9", "₉"}, {"+", "₊"}, {"-", "₋"},
                              {"=", "₌"}, {"(", "₍"}, {")", "₎"}, {"a", "ₐ"}, {"e", "ₑ"}, {"i", "ᵢ"},
                              {"j", "ⱼ"}, {"k", "ₖ"}, {"n", "ₙ"}, {"x", "ₓ"}};
+constexpr Sign kMatrices[] = {{"pmatrix", "()"}, {"bmatrix", "[]"}, {"vmatrix", "||"}};
 
 // Over what they are given, and those that only set it off.
 constexpr Sign kMarks[] = {
@@ -130,7 +132,12 @@ std::string command(std::string_view& text, int depth) {
     const std::string_view name = name_at(text);
     text.remove_prefix(name.size());
     auto argument = [&] { return convert(take_argument(text), depth + 1); };
-    if (name == "begin" || name == "end") return take_argument(text), std::string();
+    if (name == "begin" || name == "end") {
+        const std::string_view kind = take_argument(text);
+        if (name == "begin" && kind == "array") take_argument(text);  // how its columns stand
+        const Sign* brackets = find(kMatrices, kind);
+        return brackets ? std::string(1, name == "begin" ? brackets->text[0] : brackets->text[1]) : "";
+    }
     if (name.ends_with("frac")) {  // "dfrac", "tfrac"
         std::string above = in_parentheses(argument());
         return above + "/" + in_parentheses(argument());
@@ -176,7 +183,10 @@ std::string convert(std::string_view tex, int depth) {
     std::string out;
     while (!text.empty()) {
         const char first = text[0];
-        if (first == '\\') {
+        if (take_start(text, "\\\\")) {  // the next row, or equation
+            out.resize(out.find_last_not_of(' ') + 1);
+            out += ';';
+        } else if (first == '\\') {
             text.remove_prefix(1);
             out += command(text, depth);
         } else if (first == '^' || first == '_') {
