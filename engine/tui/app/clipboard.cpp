@@ -17,17 +17,10 @@ namespace {
 
 bool is_set(const char* name) { return !environment_variable(name).empty(); }
 
-}  // namespace
-
-bool has_desktop_clipboard() { return is_set("DISPLAY") && !is_set("SSH_CONNECTION") && !is_set("SSH_TTY"); }
-
-bool has_copying_program() { return has_desktop_clipboard() || is_set("TMUX"); }
-
-bool copy_by_program(std::string_view text, const Cancel& cancel) {
+bool give_to(std::vector<std::string> program, std::string_view text, const Cancel& cancel) {
     const Deadline deadline = Deadline::in_ms(2000);
     zelk::Command command;
-    command.argv = {"xclip", "-selection", "clipboard"};
-    if (!has_desktop_clipboard()) command.argv = {"tmux", "load-buffer", "-w", "-"};
+    command.argv = std::move(program);
     command.in = zelk::Command::Stream::pipe;
     command.out = command.err = zelk::Command::Stream::null;
     // What xclip leaves behind holds the text until something else is copied: the group isn't ended here.
@@ -45,6 +38,17 @@ bool copy_by_program(std::string_view text, const Cancel& cancel) {
     child->in() = Fd();
     auto end = child->wait(deadline, cancel);
     return end && end->ok();
+}
+
+}  // namespace
+
+bool has_desktop_clipboard() { return is_set("DISPLAY") && !is_set("SSH_CONNECTION") && !is_set("SSH_TTY"); }
+
+bool has_copying_program() { return has_desktop_clipboard() || is_set("TMUX"); }
+
+bool copy_by_program(std::string_view text, const Cancel& cancel) {
+    return (has_desktop_clipboard() && give_to({"xclip", "-selection", "clipboard"}, text, cancel)) ||
+           (is_set("TMUX") && give_to({"tmux", "load-buffer", "-w", "-"}, text, cancel));
 }
 
 Result<std::string> read_desktop_clipboard(ClipboardKind kind, const Cancel& cancel) {

@@ -15,7 +15,7 @@ bool has_desktop_clipboard();
 // programs in it ask of the terminal's clipboard.
 bool has_copying_program();
 
-// Gives the text to it; waits two seconds at most.
+// Gives the text to it; waits two seconds at most for each.
 bool copy_by_program(std::string_view text, const Cancel& cancel);
 
 // What is on it, as PNG or as text; empty when it has nothing of the kind. ReadTimedOut after two seconds,

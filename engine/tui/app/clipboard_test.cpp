@@ -32,15 +32,20 @@ TEST(DesktopClipboard, IsReadByXclip) {
 }
 
 // As tmux comes, it drops a program's own request to the terminal.
-TEST(DesktopClipboard, IsThatOfTmuxWhereNoDesktopIs) {
+TEST(DesktopClipboard, IsThatOfTmuxWhereTheDesktopHasNone) {
     test::TempFolder folder;
-    test::TempEnvironment path("PATH", (folder.path() + ":/usr/bin:/bin").c_str()),
-        display("DISPLAY", nullptr), tmux("TMUX", "/tmp/tmux,1,0");
+    test::TempEnvironment path("PATH", (folder.path() + ":/usr/bin:/bin").c_str()), display("DISPLAY", ":9"),
+        ssh("SSH_CONNECTION", nullptr), terminal("SSH_TTY", nullptr), tmux("TMUX", "/tmp/tmux,1,0");
+    folder.write("xclip", "#!/bin/sh\nexit 1\n");
+    ::chmod((folder / "xclip").c_str(), 0700);
     folder.write("tmux", "#!/bin/sh\n[ \"$*\" = 'load-buffer -w -' ] && cat >" + folder / "copied");
     ::chmod((folder / "tmux").c_str(), 0700);
     ASSERT_TRUE(has_copying_program());
     EXPECT_TRUE(copy_by_program("words", Cancel::never()));
     EXPECT_EQ(folder.read("copied"), "words");
+    test::TempEnvironment far("SSH_TTY", "/dev/pts/1");
+    EXPECT_TRUE(copy_by_program("more", Cancel::never()));
+    EXPECT_EQ(folder.read("copied"), "more");
 }
 
 }  // namespace
