@@ -45,11 +45,11 @@ bool has_words(std::string_view name) {
 
 bool is_key_byte(unsigned char c) { return is_letter_or_digit(c) || c == '.' || c == '-' || c == '_'; }
 
-// The quote that stands there: ", ' or, as inside a JSON string, \".
+// The quote that stands there: ", ', ` or, as inside a JSON string, \".
 std::string_view quote_at(std::string_view text, size_t at) {
     std::string_view rest = text.substr(std::min(at, text.size()));
     if (rest.starts_with("\\\"")) return rest.substr(0, 2);
-    if (rest.starts_with('"') || rest.starts_with('\'')) return rest.substr(0, 1);
+    if (!rest.empty() && std::string_view("\"'`").contains(rest[0])) return rest.substr(0, 1);
     return {};
 }
 
@@ -344,6 +344,7 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     if (value.size() < 2 || is_count(key, value) || is_about(key) || is_variable(value) ||
         !is_secret_of(key, value) || equal_ignoring_case(text.substr(start, kMask.size()), kMask))
         return std::nullopt;
+    if (value.starts_with("-----BEGIN ")) return std::nullopt;  // a secret by itself, of many lines
     if (sign.starts_with("==") && is_token_key(key) && !is_drawn(value)) return std::nullopt;
     if (!quote.empty()) {
         const bool ends_text = key_quote.empty() && !is_letter_or_digit(value[0]) &&  // "Password: "
