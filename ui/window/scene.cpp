@@ -94,8 +94,9 @@ void Scene::Inside::settle_scroll(Element& element) {
         const Edges& margin = child.style.margin;
         const float right = child.box.x + child.box.width + margin.right - inner.x - inner.width;
         const float bottom = child.box.y + child.box.height + margin.bottom - inner.y - inner.height;
-        if (element.more->scroll_x) place.largest.x = std::max(place.largest.x, right);
-        if (element.more->scroll_y) place.largest.y = std::max(place.largest.y, bottom);
+        constexpr float kSeen = 0.5f;  // less comes of rounding
+        if (element.more->scroll_x && right >= kSeen) place.largest.x = std::max(place.largest.x, right);
+        if (element.more->scroll_y && bottom >= kSeen) place.largest.y = std::max(place.largest.y, bottom);
     }
     if (!place.wanted.empty()) {
         if (const Element* wanted = find_in(element, place.wanted)) {

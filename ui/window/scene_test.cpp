@@ -493,6 +493,17 @@ TEST_F(SceneTest, PageKeysTurnWhatOneReads) {
     EXPECT_EQ(larger.offset().y, 0);
 }
 
+TEST_F(SceneTest, WhatFitsDoesntScrollWhereverItStands) {
+    Scroll scrolls[40];
+    open([&](const Context&) {
+        Element page = column();
+        for (Scroll& scroll : scrolls)
+            page.add(column().rigid().padding(12, 9.1f).scroll_y(scroll).child(row().height(38.3f).rigid()));
+        return page;
+    });
+    for (const Scroll& scroll : scrolls) EXPECT_EQ(scroll.largest().y, 0);
+}
+
 TEST_F(SceneTest, TheWheelGlidesAndStopsAtTheEnds) {
     Scroll outer, inner;
     float grown = 0;
