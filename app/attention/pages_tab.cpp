@@ -3,6 +3,7 @@
 #include "app/attention/attention_page.h"
 #include "app/markdown/render.h"
 #include "app/parts/commands.h"
+#include "app/state/backstage.h"
 #include "app/state/links.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
