@@ -21,7 +21,7 @@ using sessions::MonitorFileEdit;
 
 constexpr std::string_view kKey = "tides", kRunning = "running", kFailed = "failed", kStopped = "stopped";
 // Sizes of a run's lock, which change on a full disk as well: a hole takes no room.
-constexpr off_t kUntold = 0, kWentWell = 1;
+constexpr off_t kUntold = 0, kWentWell = 1, kElsewhere = 2;
 constexpr size_t kMostTides = 16, kMostPromptBytes = 4096, kMostNameBytes = 80, kMostFolderBytes = 512;
 
 // What people read when the store itself fails.
@@ -69,6 +69,9 @@ Result<TideRun> begin_run(Tide& tide, int64_t now_ms) {
     tide.last_status = kRunning;
     return TideRun{tide, *std::move(lock)};
 }
+
+// A script that asks what is due, or says that it starts one, says itself how that ended.
+void leave_to_caller(const TideRun& run) { (void)::ftruncate(run.going_on.fd(), kElsewhere); }
 
 Result<Tide> create(const TidesRequest& request, int64_t now_ms) {
     const std::string_view prompt = trim(request.prompt);
@@ -123,9 +126,16 @@ bool mark_if_over(Tide& tide) {
     const auto lock = take_lock(tide, Share::nobody);
     if (!lock) return false;
     struct stat file{};
-    const bool went_well = ::fstat(lock->fd(), &file) == 0 && file.st_size == kWentWell;
-    tide.last_status = went_well ? "ok" : kFailed;
+    (void)::fstat(lock->fd(), &file);
+    if (file.st_size == kElsewhere) return false;
+    tide.last_status = file.st_size == kWentWell ? "ok" : kFailed;
     return true;
+}
+
+Result<std::vector<Tide>> stored_tides() {
+    auto file = sessions::load_monitor_file(kKey);
+    if (!file) return storing_failed(file.error(), "Could not read the Tides");
+    return std::move(file->monitors);
 }
 
 // The next run as it is planned. One that lies further away than any run can was planned while the clock was
@@ -161,9 +171,12 @@ std::string_view tide_access(std::string_view text) {
 }
 
 Result<std::vector<Tide>> list_tides() {
-    auto file = sessions::load_monitor_file(kKey);
-    if (!file) return storing_failed(file.error(), "Could not read the Tides");
-    return std::move(file->monitors);
+    std::vector<Tide> tides = TRY(stored_tides());
+    if (std::ranges::find(tides, kRunning, &Tide::last_status) == tides.end()) return tides;
+    auto edit = open_tides();  // so that none begins a run while we look
+    if (!edit) return tides;
+    for (Tide& tide : edit->file.monitors) (void)mark_if_over(tide);
+    return std::move(edit->file.monitors);
 }
 
 void write_tide(json::Writer& out, const Tide& tide) {
@@ -188,7 +201,7 @@ void write_tide(json::Writer& out, const Tide& tide) {
 Result<DueTides> take_due_tides(int64_t now_ms) {
     DueTides due{.runs = {}, .killed = {}, .next_ms = INT64_MAX};
     // A look that changes nothing takes no lock and writes nothing.
-    const std::vector<Tide> stored = TRY(list_tides());
+    const std::vector<Tide> stored = TRY(stored_tides());
     const bool calm = std::ranges::all_of(stored, [&](const Tide& tide) {
         const auto schedule = parse_tide_schedule(tide.every);
         return tide.last_status != kRunning &&
@@ -255,6 +268,7 @@ Result<std::string> run_tides_operation(const TidesRequest& request, int64_t now
     if (request.op == "create") return tide_json(TRY(create(request, now_ms)));
     if (request.op == "due") {
         const DueTides due = TRY(take_due_tides(now_ms));
+        std::ranges::for_each(due.runs, leave_to_caller);
         return tides_json(due.runs, [](const TideRun& run) -> const Tide& { return run.tide; });
     }
     if (request.id.empty()) return fail("MissingId", "Name the Tide with its id");
@@ -271,8 +285,7 @@ Result<std::string> run_tides_operation(const TidesRequest& request, int64_t now
     } else if (request.op == "resume") {
         resume(tide, now_ms);
     } else if (request.op == "start") {
-        tide.last_run_ms = now_ms;
-        tide.last_status = kRunning;
+        leave_to_caller(TRY(begin_run(tide, now_ms)));
     } else if (request.op == "stop") {
         if (tide.last_status == kRunning) tide.last_status = kStopped;
         stop_runs(tide);

@@ -98,6 +98,7 @@ TEST_F(Tides, ShowAsFailedOnceTheirRunWasKilledAndAreReplannedWhenTheClockWasWro
         (void)take_due_tides(kNow);
         EXPECT_EQ(list_tides()->at(0).last_status, "running");
     }
+    EXPECT_EQ(list_tides()->at(0).last_status, "failed") << "nobody has to look for due ones first";
     EXPECT_EQ(take_due_tides(kNow)->next_ms, kNow + kHour);
     EXPECT_EQ(list_tides()->at(0).last_status, "failed");
     keep_success(*start_tide("tide-1", kNow));  // all that a full disk lets it write
@@ -105,6 +106,9 @@ TEST_F(Tides, ShowAsFailedOnceTheirRunWasKilledAndAreReplannedWhenTheClockWasWro
     EXPECT_EQ(list_tides()->at(0).last_status, "ok");
     (void)start_tide("tide-1", kNow);
     EXPECT_EQ(take_due_tides(kNow)->killed.size(), 1u);
+    (void)answer({.op = "start", .id = "tide-1"});
+    EXPECT_TRUE(take_due_tides(kNow)->killed.empty());
+    EXPECT_EQ(list_tides()->at(0).last_status, "running") << "a script will say how it ended";
 }
 
 TEST_F(Tides, AreNeverWrittenOverWhenTheirFileCantBeRead) {
