@@ -44,9 +44,12 @@ void name_session(ServerState& server, ActiveSession& session, json::Value promp
                 take(server, id, first, title);
             });
         };
+        session.awaits_title = true;  // first: the answer may be there at once
         auto started = Thread::start("acp-title", std::move(work));
-        session.awaits_title = started.has_value();
-        if (started) session.naming = std::move(*started);
+        if (started)
+            session.naming = std::move(*started);
+        else
+            session.awaits_title = false;
     };
 }
 
