@@ -406,6 +406,9 @@ TEST_F(Acp, TellsWhyAProviderRefused) {
     EXPECT_TRUE(client.result("session/prompt", prompt_params(session, "tell me")).contains("refusal"));
     EXPECT_TRUE(client.text("agent_message_chunk").contains("Blocked by the content filter."));
 
+    model.add({.status = 403, .body = R"({"error":{"message":"not yours"}})"});
+    EXPECT_EQ(client.error("session/prompt", prompt_params(session, "hello")),
+              "-32603 API access denied · HTTP 403 · not yours");
     for (int i = 0; i < 2; ++i)  // the second time with a credential that was looked up anew
         model.add({.status = 401,
                    .body = R"({"error":{"message":"Incorrect API key provided","code":"invalid_api_key"}})"});

@@ -348,6 +348,9 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
                   "authentication failed · HTTP 401 · Check the connection's auth in ~/.zelk/settings.json. "
                   "The provider says: bad key",
                   "ProviderError"},
+             Case{{.status = 403, .body = R"({"error":{"message":"not yours"}})"},
+                  "API access denied · HTTP 403 · not yours",
+                  "ProviderError"},
              Case{{.status = 400, .body = R"({"error":{"message":"no such model","code":"model"}})"},
                   "API request failed · HTTP 400 · model: no such model",
                   "ProviderError"},

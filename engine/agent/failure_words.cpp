@@ -42,11 +42,15 @@ std::string failure_notice(const Error& error) {
 }
 
 std::string failure_notice(const TurnEnd& end) {
-    const auto& model = end.model_failure;
-    if (model && !model->message.empty()) return model->message;
-    if (model && (model->http_status || (model->error_class && !model->details.empty())))
-        return providers::refusal_line(failure_status(*model), model->details, "API request failed", 1024);
+    if (std::string refusal = refusal_of(end); !refusal.empty()) return refusal;
     return end.error ? failure_notice(*end.error) : "Failed";
+}
+
+std::string refusal_of(const TurnEnd& end) {
+    const auto& model = end.model_failure;
+    if (!model || !model->message.empty()) return model ? model->message : std::string();
+    if (!model->http_status && (!model->error_class || model->details.empty())) return {};
+    return providers::refusal_line(failure_status(*model), model->details);
 }
 
 }  // namespace zelk::agent

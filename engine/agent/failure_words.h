@@ -13,5 +13,6 @@ struct TurnEnd;
 std::string failure_notice(const Error& error);
 // The same for a turn that failed: where the provider refused, its own sentence.
 std::string failure_notice(const TurnEnd& end);
+std::string refusal_of(const TurnEnd& end);  // that sentence alone; empty: the provider didn't refuse
 
 }  // namespace zelk::agent

@@ -33,7 +33,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         default: {
             const Secret secrets[] = {Secret("k3y/\"s")};
             const std::string shown = readable_error_body(body, secrets);
-            const std::string line = refusal_line(400 + data[0], shown, "refused: ", 200);
+            const std::string line = refusal_line(400 + data[0], shown, 200);
             if (line.size() > 200 || !is_utf8(line) || line.contains("k3y/\"s")) std::abort();
             (void)quota_window(body);
             (void)considered_providers(body);

@@ -263,7 +263,11 @@ std::string first_text(std::initializer_list<std::string_view> texts) {
 
 }  // namespace
 
-std::string refusal_line(int http_status, std::string_view body, std::string_view prefix, size_t max_bytes) {
+std::string_view refusal_title(int http_status) {
+    return http_status == 401 || http_status == 403 ? "API access denied" : "API request failed";
+}
+
+std::string refusal_line(int http_status, std::string_view body, size_t max_bytes) {
     std::string status = "HTTP " + std::to_string(http_status);
     if (body.empty()) return status;
     auto shown = [&](const std::string& line) { return cut_end(printable(line), max_bytes); };
@@ -277,9 +281,8 @@ std::string refusal_line(int http_status, std::string_view body, std::string_vie
         first_text({error["code"].text(), error["type"].text(), error["param"]["name"].text()}));
     const std::string message =
         redact_secrets(first_text({error["message"].text(), error["param"]["message"].text()}));
-    std::string line;
-    if (!prefix.empty()) line.append(prefix).append(kDot);
-    line += status;
+    std::string line(refusal_title(http_status));
+    line.append(kDot).append(status);
     if (auto provider = error["provider"].string()) {
         line.append(kDot).append("Provider: ").append(redact_secrets(*provider));
     } else if (std::string_view named = considered_providers(message); !named.empty()) {

@@ -65,7 +65,8 @@ void mask_secrets(std::string& text, std::span<const Secret> secrets);
 // The body of a refusal as it may be kept and shown: bounded, written anew, masked.
 std::string readable_error_body(std::string_view body, std::span<const Secret> secrets);
 
+std::string_view refusal_title(int http_status);  // "API access denied"
 // One line for people about a refusal, in at most `max_bytes`. `body` comes from readable_error_body.
-std::string refusal_line(int http_status, std::string_view body, std::string_view prefix, size_t max_bytes);
+std::string refusal_line(int http_status, std::string_view body, size_t max_bytes = 1024);
 
 }  // namespace zelk::providers

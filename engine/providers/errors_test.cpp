@@ -41,29 +41,29 @@ TEST(ProviderErrors, BodiesAreBoundedAndMasked) {
 TEST(ProviderErrors, OneLineTellsWhatHappened) {
     struct Case {
         int status;
-        std::string_view body, prefix, line;
+        std::string_view body, line;
     };
     for (const Case& c :
-         {Case{502, "", "API request failed", "HTTP 502"},
-          Case{502, "bad gateway", "API request failed", "HTTP 502: bad gateway"},
+         {Case{502, "", "HTTP 502"}, Case{502, "bad gateway", "HTTP 502: bad gateway"},
           Case{429, R"({"error":{"message":"Slow down","code":"busy","provider":"acme"}})",
-               "API request failed", "API request failed · HTTP 429 · Provider: acme · busy: Slow down"},
-          Case{400, R"({"error":{"message":"busy","type":"busy"}})", "", "HTTP 400 · busy"},
-          Case{400, R"({"error":{"message":"None. Providers considered: a, b. Sorry"}})", "",
-               "HTTP 400 · Provider: a, b · None. Providers considered: a, b. Sorry"},
-          Case{403, R"({"error":{"message":"Key SCOPED to Brantel Quillet"}})", "",
-               "HTTP 403 · Key SCOPED to Brantel Quillet · This API key works only with Quillet models at "
-               "standard speed. Choose one under Quillet in /models, or use a standard API key."},
+               "API request failed · HTTP 429 · Provider: acme · busy: Slow down"},
+          Case{400, R"({"error":{"message":"busy","type":"busy"}})", "API request failed · HTTP 400 · busy"},
+          Case{400, R"({"error":{"message":"None. Providers considered: a, b. Sorry"}})",
+               "API request failed · HTTP 400 · Provider: a, b · None. Providers considered: a, b. Sorry"},
+          Case{403, R"({"error":{"message":"Key SCOPED to Brantel Quillet"}})",
+               "API access denied · HTTP 403 · Key SCOPED to Brantel Quillet · This API key works only with "
+               "Quillet models at standard speed. Choose one under Quillet in /models, or use a standard API "
+               "key."},
           Case{401,
                R"({"error":{"message":"No such key: sk-proj-0123456789abcdef","code":"invalid_api_key"}})",
-               "", "HTTP 401 · invalid_api_key: No such key: [redacted]"},
-          Case{401, R"({"error":{"message":"scoped to Brantel Quillet"}})", "",
-               "HTTP 401 · scoped to Brantel Quillet"},
-          Case{400, R"({"error":{"message":"No key sk-abcdefgh-12345678"}})", "",
-               "HTTP 400 · No key [redacted]"},
-          Case{400, "\x1b[2J", "", "HTTP 400: \\x1b[2J"}})
-        EXPECT_EQ(refusal_line(c.status, c.body, c.prefix, 1024), c.line);
-    EXPECT_EQ(refusal_line(500, "ééééé", "", 17), "HTTP 500: éé...");
+               "API access denied · HTTP 401 · invalid_api_key: No such key: [redacted]"},
+          Case{401, R"({"error":{"message":"scoped to Brantel Quillet"}})",
+               "API access denied · HTTP 401 · scoped to Brantel Quillet"},
+          Case{400, R"({"error":{"message":"No key sk-abcdefgh-12345678"}})",
+               "API request failed · HTTP 400 · No key [redacted]"},
+          Case{400, "\x1b[2J", "HTTP 400: \\x1b[2J"}})
+        EXPECT_EQ(refusal_line(c.status, c.body), c.line);
+    EXPECT_EQ(refusal_line(500, "ééééé", 17), "HTTP 500: éé...");
 }
 
 TEST(ProviderErrors, ReadsHeadersAndQuotaPhrases) {

@@ -159,7 +159,7 @@ SessionText refusal_notice(const ModelFailure& failure, bool in_terminal) {
         return notice;
     }
     const std::string evidence(utf8_prefix(trim(failure.details), 4096));
-    const std::string title = status == 401 || status == 403 ? "API access denied" : "API request failed";
+    const std::string title(providers::refusal_title(status));
 
     auto parsed = json::Document::parse(evidence);
     json::Value error = parsed ? parsed->root()["error"] : json::Value();

@@ -16,7 +16,7 @@
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "base/version.h"
-#include "engine/agent/retry/provider_failure.h"
+#include "engine/agent/failure_words.h"
 #include "engine/agent/session_setup.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/turn_hooks.h"
@@ -259,13 +259,7 @@ private:
 
     // Whatever made the turn fail, in one line.
     std::string failure_line(const AskHost& host, const TurnEnd& end) {
-        const auto& model = end.model_failure;
-        if (model && !model->message.empty()) return model->message;
-        if (model && (model->http_status || (model->error_class && !model->details.empty()))) {
-            const int status = agent::failure_status(*model);
-            return providers::refusal_line(status, model->details,
-                                           status == 403 ? "API access denied" : "API request failed", 1024);
-        }
+        if (std::string refusal = agent::refusal_of(end); !refusal.empty()) return refusal;
         if (!end.error) return "the request failed";
         const std::string text = ask_error_text(*end.error);
         // Who reads only this, as on a phone, doesn't know what was refused, or incomplete.

@@ -127,10 +127,8 @@ Credits fetch_credits(const ResolvedCredential& credential, const config::Settin
                                                                        : kNoAnswer)};
     }
     if (response->status == 200) return read_credits(std::move(response->body));
-    const bool denied = response->status == 401 || response->status == 403;
     return {.message =
-                refusal_line(response->status, readable_error_body(response->body, {&credential.token, 1}),
-                             denied ? "API access denied" : "API request failed", 1024)};
+                refusal_line(response->status, readable_error_body(response->body, {&credential.token, 1}))};
 }
 
 Credits no_credits() { return {.message = "Credits are unavailable for the selected provider."}; }
