@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <optional>
-#include <ranges>
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
@@ -74,6 +73,12 @@ std::string_view line_before(std::string_view text, size_t at, int lines = 1) {
     for (; start > 0; --start)
         if ((before[start - 1] == '\n' || before.substr(0, start).ends_with("\\n")) && --lines == 0) break;
     return before.substr(start);
+}
+
+// Whether the name behind it ends a path, as in "images/my-secret:latest".
+bool is_in_path(std::string_view before) {
+    while (!before.empty() && is_key_byte(before.back())) before.remove_suffix(1);
+    return before.ends_with('/');
 }
 
 size_t line_end(std::string_view text, size_t at) {
@@ -323,21 +328,17 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     if (!separator || !may_hold_secret(text, at, key)) return std::nullopt;
 
     separator->end = text_start(text, separator->end, text[separator->start] == ':');
-    const std::string_view sign = text.substr(separator->start, separator->end - separator->start);
-    if (sign == ":") {  // images/my-secret:latest
-        const auto before = std::views::reverse(line_before(text, at));
-        const auto sign_before = std::ranges::find_if_not(before, is_key_byte);
-        if (sign_before != before.end() && *sign_before == '/') return std::nullopt;
-    }
+    const std::string_view sign = text.substr(separator->start, separator->end - separator->start),
+                           before = line_before(text, at);
+    if (sign == ":" && is_in_path(before)) return std::nullopt;
     if (sign.starts_with(',') &&  // define('DB_PASSWORD', 'word')
-        (std::ranges::any_of(key, is_lower) || !trim(line_before(text, at)).ends_with('(')))
+        (std::ranges::any_of(key, is_lower) || !trim(before).ends_with('(')))
         return std::nullopt;
     const std::string_view quote = quote_at(text, separator->end);
     start = separator->end + quote.size();
     constexpr size_t kFar = 256;  // says enough of it; the next key may stand just behind
     const std::string_view near = text.substr(0, start + kFar);
     end = value_end(near, start, quote);
-    const std::string_view before = line_before(text, at);
     const bool is_whole_word = quote.empty() && before.find_first_of("\"'`([{<=,;") == text.npos;
     if (is_whole_word && end < start + 2) end = word_end(near, start);
     const std::string_view value = text.substr(start, end - start);
@@ -348,7 +349,7 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     if (sign.starts_with("==") && is_token_key(key) && !is_drawn(value)) return std::nullopt;
     if (!quote.empty()) {
         const bool ends_text = key_quote.empty() && !is_letter_or_digit(value[0]) &&  // "Password: "
-                               std::ranges::count(line_before(text, separator->end), quote.back()) % 2;
+                               std::ranges::count(before, quote.back()) % 2;
         return ends_text ? std::nullopt : std::optional(ValueSpan{start, value_end(text, start, quote)});
     }
     const std::string_view rest = line_from(near, start, before);

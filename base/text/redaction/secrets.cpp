@@ -132,7 +132,7 @@ std::optional<SecretSpan> known_token_at(std::string_view text, size_t at) {
         const auto is_part = [dotted = prefix.text.contains('.')](char c) {
             return is_word_byte(c) || c == '-' || (dotted && c == '.');
         };
-        constexpr size_t kFar = 256;  // says enough of it; the next may stand just behind
+        constexpr size_t kFar = 64;  // says enough of it; the next may stand just behind
         const std::string_view near = rest.substr(prefix.text.size(), kFar);
         if (is_drawn({near.begin(), std::ranges::find_if_not(near, is_part)}))
             return span(at, at + (std::ranges::find_if_not(rest, is_part) - rest.begin()), prefix.rule);
