@@ -120,9 +120,12 @@ Element teammate_figure(MainWindow& window, Cx& cx, const background::CrewTeamma
 }
 
 void connect_crew(MainWindow& window, Cx& cx) {
+    constexpr const char* kDraft = "crew";  // beside those of folders
     const auto& input = crew_of(window).input;
+    input.cell().value.set_text(window.store->draft(kDraft));
     window.subscriptions.push_back(
         cx.subscribe<ui::TextChanged>(input, [](MainWindow& in, Cx& now, const ui::TextChanged&) {
+            in.store->save_draft(kDraft, std::string(crew_of(in).input->text()));
             crew_of(in).mention = 0;
             refresh_focused_teammate(in);
             now.notify();

@@ -188,11 +188,16 @@ TEST_F(CrewPageTest, TeammatesAreAddedChangedAndRemoved) {
     window->key("ctrl-l");
     ASSERT_TRUE(window->click("nav-crew"));
     EXPECT_TRUE(window->wait_for([&] { return home.read(".zelk/crew/relay.json").contains("brief"); }));
+    window->type("half a sen");
     ASSERT_TRUE(window->click("nav-crew-add"));
     ASSERT_TRUE(sees("crew-panel", "New teammate"));
     window->type("Bob");
     application->quit();
     EXPECT_TRUE(home.read(".zelk/crew.json").contains("\"Bob\""));
+    TearDown();
+    store.reset();
+    open();
+    EXPECT_EQ(crew().input->text(), "half a sen");
 }
 
 }  // namespace
