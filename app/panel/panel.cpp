@@ -8,6 +8,7 @@
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/composer.h"
 #include "app/state/folder_state.h"
+#include "app/state/page.h"
 #include "app/state/projects.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
@@ -177,7 +178,9 @@ Element strip(MainWindow& window, Cx& cx, float width) {
 
 void toggle_panel(MainWindow& window, Cx& cx) {
     PanelMemory& panel = memory_of(window);
-    panel.slide.open(!panel.slide.is_open());
+    const bool is_hidden = window.app.page_over.kind == Page::Kind::settings;  // it isn't there beside them
+    if (is_hidden) show_task_again(window.app);
+    panel.slide.open(is_hidden || !panel.slide.is_open());
     if (panel.slide.is_open()) look_up(window, cx);
     cx.notify();
 }

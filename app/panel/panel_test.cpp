@@ -58,6 +58,7 @@ TEST_F(Panel, TabsOpenOnceAndTheLastOneTakesThePanelWithIt) {
     EXPECT_TRUE(window->click("rt-x/0"));
     settle();
     EXPECT_EQ(window->find("panel"), nullptr);
+    window->key("ctrl-,");  // there is none beside the settings
     window->key("ctrl-j");
     settle();
     EXPECT_NE(window->find("right-tasks"), nullptr);
