@@ -87,6 +87,14 @@ CallStatus status_of(const ToolResult& result) {
     return result.failed ? CallStatus::failed : CallStatus::completed;
 }
 
+std::string report_update(std::string_view call_id, std::string_view how, std::string_view words) {
+    const CallStatus status = how == "failed"      ? CallStatus::failed
+                              : how == "cancelled" ? CallStatus::stopped
+                                                   : CallStatus::completed;
+    const std::string text = without_escapes(words.empty() ? how : words);
+    return tool_call_update(call_id, status, cut_end(text, kMostOutputBytes), {}, false);
+}
+
 void ClientCards::announce(const ToolCall& call, std::string_view title,
                            const policy::McpIdentity* identity) {
     std::lock_guard lock(mutex_);
@@ -156,13 +164,12 @@ void ClientCards::hand_on(std::string_view call_id) {
     if (const auto card = cards_.find(call_id); card != cards_.end()) card->second.agent_works = true;
 }
 
-void ClientCards::report(std::string_view call_id, CallStatus status, std::string_view words) {
+void ClientCards::report(std::string_view call_id, std::string_view how, std::string_view words) {
     std::lock_guard lock(mutex_);
     const auto card = cards_.find(call_id);
     if (card == cards_.end()) return;
     card->second.agent_works = false;
-    std::string update =
-        tool_call_update(call_id, status, cut_end(without_escapes(words), kMostOutputBytes), {}, false);
+    std::string update = report_update(call_id, how, words);
     if (card->second.finished)
         send(update);
     else

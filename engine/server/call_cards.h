@@ -31,7 +31,7 @@ public:
     void take(const agent::CommandOutput& output);
     // A subagent works for the call from now on; and what became of it, long after the call itself ended.
     void hand_on(std::string_view call_id);
-    void report(std::string_view call_id, CallStatus status, std::string_view words);
+    void report(std::string_view call_id, std::string_view how, std::string_view words);
 
 private:
     struct Card {
@@ -58,5 +58,7 @@ bool is_internal_tool(std::string_view name);
 // `printed` is what came while it ran.
 std::string shown_output(std::string_view tool, const ToolResult& result, std::string_view printed = {});
 CallStatus status_of(const ToolResult& result);
+// The update that tells what became of a subagent's work: "completed", "failed" or "cancelled".
+std::string report_update(std::string_view call_id, std::string_view how, std::string_view words);
 
 }  // namespace zelk::server

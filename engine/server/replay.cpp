@@ -5,6 +5,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/history_replay.h"
 #include "engine/agent/conversation/injected_frames.h"
+#include "engine/agent/subagents/team.h"
 #include "engine/conversation/image.h"
 #include "engine/server/call_cards.h"
 #include "engine/server/updates.h"
@@ -115,6 +116,9 @@ void Replay::call(const ToolCall& written, const ToolResult* result) {
         send(file_change(call.id, *result->file, session_.setup.workspace_root, text));
     else
         send(tool_call_update(call.id, status_of(*result), text));
+    if (call.name != "subagent" || !session_.team) return;
+    if (const auto ended = session_.team->end_of(call.id))
+        send(report_update(call.id, ended->how, ended->words));
 }
 
 void Replay::send(std::string update, std::string_view message_id) {

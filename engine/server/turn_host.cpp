@@ -253,11 +253,7 @@ void ClientHost::hear(const agent::Moment& moment) {
         if (moment.text == "dispatched")
             cards_->hand_on(moment.purpose);
         else
-            cards_->report(moment.purpose,
-                           moment.text == "failed"      ? CallStatus::failed
-                           : moment.text == "cancelled" ? CallStatus::stopped
-                                                        : CallStatus::completed,
-                           moment.said.empty() ? moment.text : moment.said);
+            cards_->report(moment.purpose, moment.text, moment.said);
     }
     lock.unlock();
     if (records) records->hear(moment);

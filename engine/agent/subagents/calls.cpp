@@ -172,7 +172,7 @@ Result<ToolOutput> Team::start_new(Entry& entry, const SubagentRequest& request,
         entry.spawn.fingerprint = fingerprint(request);
         entry.spawn.profile = request.profile;
         entry.spawn.purpose = purpose_of(request.message);
-        entry.call_id = request.call_id;
+        entry.spawn.call = request.call_id;
         entry.spawn.report =
             static_cast<sessions::ChildReportRule>(request.report.value_or(tools::ReportRule()));
         entry.spawn.permission_mode = home_.access->now()->mode;
@@ -246,7 +246,7 @@ Result<ToolOutput> Team::send(Entry& entry, const SubagentRequest& request, cons
         {
             std::lock_guard lock(mutex_);
             entry.spawn.root.intent = persons_words(turn);
-            entry.call_id = request.call_id;
+            entry.spawn.call = request.call_id;
         }
         auto started = wake(entry, request.instructions, &turn.host);
         if (started) {

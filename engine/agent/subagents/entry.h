@@ -8,7 +8,6 @@ namespace zelk::agent {
 // it.
 struct Team::Entry {
     std::string id, work_id;  // id: its session's, once it has one
-    std::string call_id;      // by which its parent gave it that work; empty: a person did
     sessions::ChildSpawn spawn;
     Route route;                                          // that it began with
     std::shared_ptr<const config::AgentProfile> profile;  // null: the main one, or it wasn't read yet

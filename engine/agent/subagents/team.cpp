@@ -45,6 +45,17 @@ ChildOutcome outcome_of(const ChildAgent::Ended& ended) {
     return ChildOutcome::completed;
 }
 
+std::string_view phase(ChildOutcome outcome) {
+    switch (outcome) {
+        case ChildOutcome::completed: return "completed";
+        case ChildOutcome::cancelled:
+        case ChildOutcome::interrupted: return "cancelled";
+        case ChildOutcome::failed:
+        case ChildOutcome::lost: break;
+    }
+    return "failed";
+}
+
 std::string output_of(const ChildAgent::Ended& ended) {
     if (ended.failure.empty()) return ended.text;
     return ended.text.empty() ? ended.failure : ended.text + "\n\n" + ended.failure;
@@ -223,7 +234,7 @@ Result<void> Team::begin_work(Entry& entry, UserContent content) {
         std::lock_guard lock(mutex_);
         entry.work_id = (by_user ? "zelkuser:" : "zelkwake:") + random_id();
         entry.spawn.by = by_user ? ChildStarter::user : ChildStarter::parent;
-        if (by_user) entry.call_id.clear();
+        if (by_user) entry.spawn.call.clear();
     }
     TRY(log(entry, {}, {}));
     {
@@ -243,7 +254,7 @@ void Team::tell_delegation(const Entry& entry, std::string_view phase, std::stri
     if (TurnHost* host = host_)
         host->hear({.kind = Moment::Kind::delegation,
                     .text = phase,
-                    .purpose = entry.call_id,
+                    .purpose = entry.spawn.call,
                     .child = entry.id,
                     .work = entry.work_id,
                     .said = said});
@@ -262,12 +273,7 @@ Result<void> Team::deliver(Entry& entry, UserContent content) {
 void Team::end_work(Entry& entry, ChildOutcome outcome, const ChildFinish& finish, std::string output) {
     if (auto noted = log(entry, kLogged[outcome], finish); !noted)
         trace("subagent", "{}: the end of its work isn't saved: {}", entry.id, noted.error().name);
-    if (!ending_)
-        tell_delegation(entry,
-                        outcome == ChildOutcome::completed   ? "completed"
-                        : outcome == ChildOutcome::cancelled ? "cancelled"
-                                                             : "failed",
-                        output);
+    if (!ending_) tell_delegation(entry, phase(outcome), output);
     if (finish.report && !ending_)
         post_report(entry.spawn, entry.id, entry.work_id, outcome, std::move(output), finish);
     std::lock_guard lock(mutex_);
@@ -624,6 +630,17 @@ std::vector<Team::Member> Team::members() const {
     for (const EntryRef& entry : entries_)
         if (!entry->is_new) all.push_back(info(*entry));
     return all;
+}
+
+std::optional<Team::EndedWork> Team::end_of(const std::string& call_id) const {
+    std::unique_lock lock(mutex_);
+    const auto found = std::ranges::find_if(
+        entries_, [&](const EntryRef& entry) { return !entry->working && entry->spawn.call == call_id; });
+    if (found == entries_.end() || !(*found)->outcome) return std::nullopt;
+    const std::string id = (*found)->id, work_id = (*found)->work_id;
+    const std::string_view how = phase(*(*found)->outcome);
+    lock.unlock();
+    return EndedWork{how, last_words(id, work_id).text};
 }
 
 std::string Team::note() const {

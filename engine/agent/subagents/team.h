@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -54,6 +55,12 @@ public:
         ModelChoice model;
     };
     std::vector<Member> members() const;
+    struct EndedWork {
+        std::string_view how;  // "completed", "failed", "cancelled"
+        std::string words;
+    };
+    // What became of the work that a call gave, if its subagent had none since.
+    std::optional<EndedWork> end_of(const std::string& call_id) const;
     uint64_t version() const { return version_; }  // another one when somebody came or went
     void show(const std::string& id, std::shared_ptr<TurnHost> view);  // from its next turn on
     void tell(const std::string& id, UserContent content);

@@ -56,6 +56,7 @@ std::string child_spawn_json(const ChildSpawn& spawn) {
         spawn.by == ChildStarter::user ? out.value("user") : out.null();
         write_or_null(out, "purpose", spawn.purpose);
         if (!spawn.replaces.empty()) out.member("replaces", spawn.replaces);
+        if (!spawn.call.empty()) out.member("call", spawn.call);
         if (spawn.permission_mode && kept != replaces_only) {
             const bool with_messages = spawn.root.messages && kept == all;
             out.member("permission_mode", kPermissions[*spawn.permission_mode]);
@@ -91,6 +92,7 @@ Result<ChildSpawn> read_child_spawn(std::string_view json, std::string* agent) {
                      .profile = std::string(root["profile"].text()),
                      .purpose = std::string(root["purpose"].text())};
     spawn.replaces = root["replaces"].text();
+    spawn.call = root["call"].text();
     if (agent && is_word(spawn.agent, true)) *agent = spawn.agent;
     if (!is_any_hex(spawn.fingerprint, 64, 64) || !is_word(spawn.agent, true) ||
         (!spawn.profile.empty() && !is_word(spawn.profile, false)))

@@ -21,6 +21,7 @@ struct RootRequests {    // what the person asked of the agent that all began wi
 struct ChildSpawn {                                    // of a piece of work, and who does it
     std::string agent, fingerprint, profile, purpose;  // fingerprint: 64 hexadecimal digits, of the request
     std::string replaces{};  // a piece of work that it goes on with: nobody hears of that one's end
+    std::string call{};      // by which its parent gave it that work; empty: a person did
     ChildReportRule report{};
     ChildStarter by = ChildStarter::parent;
     std::optional<PermissionMode> permission_mode{};  // of its parent then; none: the next isn't known either
