@@ -19,8 +19,12 @@ namespace {
 
 using enum RiskClass;
 using Joined = ShellReading::Command::Joined;
+using Role = ShellReading::Command::Role;
+
+using Words = std::span<const std::string>;
 
 constexpr int kDeepest = 32;
+constexpr size_t kMostStarts = 32;
 constexpr std::string_view kBlanks = " \t\n";
 
 class Reader {
@@ -34,8 +38,11 @@ public:
 
     void run() {
         while (at_ < text_.size()) {
-            read_list(false);
-            if (at_ < text_.size()) ++at_;  // a closing bracket without its opening one, as after a `case`
+            read_list();
+            if (at_ == text_.size()) break;
+            ++at_;  // a closing bracket without its opening one
+            out_.simple = false;
+            sign(unsupported_shell);
         }
         if (reads_file_) sign(unsupported_input_redirect);  // where nothing else needs one
     }
@@ -45,6 +52,7 @@ private:
         std::string word;
         bool in_word = false, bare = true;  // bare: no quote, no escape in the word
         enum class Skip { no, target, delimiter, document } skip{};
+        size_t case_ends = 0;  // as many words has a `case` up to its "in"
     };
     struct Document {
         std::string delimiter;
@@ -60,7 +68,10 @@ private:
 
     void end_word(Command& command) {
         if (!command.in_word) return;
-        if (command.skip == Command::Skip::no) command.words.push_back(std::move(command.word));
+        if (command.skip == Command::Skip::no) {
+            if (command.bare) note_case(command);
+            command.words.push_back(std::move(command.word));
+        }
         if (command.skip == Command::Skip::delimiter)
             documents_.push_back({std::move(command.word), command.bare});
         if (command.skip == Command::Skip::target) out_.files.push_back(std::move(command.word));
@@ -71,25 +82,46 @@ private:
         command.bare = true;
     }
 
+    // In "case x in a|b) …;; c) …;; esac" patterns stand behind the "in" and each ";;".
+    void note_case(Command& command) {
+        const Texts& words = command.words;
+        if (words.empty() && command.word == "esac") role_ = Role::runs;
+        if (words.size() + 1 == command.case_ends && command.word == "in") role_ = Role::case_pattern;
+        if (command.word == "case" && std::ranges::all_of(words, [](const std::string& word) {
+                return (find_program(word).is & Program::before) != 0;
+            }))
+            command.case_ends = words.size() + 3;
+    }
+
     void end_command(Command& command) {
         end_word(command);
+        if (role_ != Role::runs) command.role = role_;
         if (command.words.empty() && command.joined != Joined::otherwise) sign(unsupported_shell);
         if (!command.words.empty()) out_.commands.push_back(std::move(command));
         command = {};
     }
 
     // Commands up to a closing bracket, which is left standing, or to the end.
-    void read_list(bool nested) {
+    void read_list(Role role = Role::runs) {
         Command command;
+        const Role around = std::exchange(role_, role);
         go_deeper();
-        while (at_ < text_.size() && text_[at_] != ')') read_next(command, text_[at_]);
-        if (at_ < text_.size() && !nested) {
-            out_.simple = false;
-            sign(unsupported_shell);
-            command.role = ShellReading::Command::Role::case_pattern;
+        while (at_ < text_.size()) {
+            if (text_[at_] == ')') {
+                end_word(command);
+                if (role_ != Role::case_pattern) break;
+                out_.simple = false;
+                sign(unsupported_shell);
+                end_command(command);
+                role_ = Role::runs;
+                ++at_;
+            } else {
+                read_next(command, text_[at_]);
+            }
         }
         end_command(command);
         --depth_;
+        role_ = around;
     }
 
     void read_next(Command& command, char c) {
@@ -115,12 +147,15 @@ private:
             case '>':
                 if (peek(1) != '(') return read_redirection(command, {});
                 break;
-            case '(':  // a group, or what stands between a function's name and its body
+            case '(': {  // a group, a list, or what stands between a function's name and its body
                 out_.simple = false;
                 sign(unsupported_shell);
-                if (peek(1) == ')') command.role = ShellReading::Command::Role::function_name;
+                if (role_ == Role::case_pattern && !command.in_word) return void(++at_);  // "(a)" is "a)"
+                if (peek(1) == ')') command.role = Role::function_name;
+                const bool is_value = command.in_word && command.word.ends_with('=');
                 end_command(command);
-                return read_nested();
+                return read_nested(is_value ? Role::value : Role::runs);
+            }
             case '{':
             case '}':
                 out_.simple = false;
@@ -151,6 +186,7 @@ private:
         if (command.words.empty() || joined == Joined::otherwise) sign(unsupported_shell);
         if (joined == Joined::by_and) sign(unsupported_shell, true);
         end_command(command);
+        if (c == ';' && (twice || next == '&')) role_ = Role::case_pattern;
         command.joined = joined;
         at_ += 1 + twice;
     }
@@ -184,7 +220,7 @@ private:
             sign(unsupported_shell);
         else
             reads_file_ = true;
-        const bool document = arrows == "<<";
+        const bool document = arrows == "<<" && !in_arithmetic_;
         if (peek() == '&' || peek() == '|' || (document && peek() == '-')) ++at_;
         command.skip = document          ? Command::Skip::delimiter
                        : arrows == "<<<" ? Command::Skip::document
@@ -223,10 +259,13 @@ private:
         }
     }
 
-    void read_nested() {
+    void read_nested(Role role = Role::runs) {
+        const bool around = in_arithmetic_;
+        if (peek(1) == '(') in_arithmetic_ = true;
         ++at_;
-        read_list(true);
+        read_list(role);
         if (at_ < text_.size()) ++at_;
+        in_arithmetic_ = around;
     }
 
     void read_word_part(Command& command, char c) {
@@ -377,7 +416,9 @@ private:
     ShellReading& out_;
     int depth_;
     size_t at_ = 0;
+    Role role_ = Role::runs;  // of the next command
     bool reads_file_ = false;
+    bool in_arithmetic_ = false;       // where "<<" moves bits
     std::vector<Document> documents_;  // that the next line begins
 };
 
@@ -397,11 +438,12 @@ std::string without_expansion(std::string_view word, bool parted = false) {
     return left;
 }
 
-// What the words may start where the first one stands for another text.
-std::vector<Texts> without_expansion(std::span<const std::string> words) {
+// What the words may start where the first one stands for others, as in "$A rm x", "{rm,-f,x}" and "r{m,} x".
+std::vector<Texts> other_ways(Words words) {
+    constexpr size_t kLongestName = 512;
     std::vector<Texts> ways;
-    if (!words[0].contains("${")) return ways;
     for (const bool parted : {false, true}) {
+        if (!words[0].contains("${")) break;
         Texts way;
         for (const std::string& word : words) {
             if (!way.empty()) {
@@ -415,61 +457,94 @@ std::vector<Texts> without_expansion(std::span<const std::string> words) {
         }
         if (!way.empty() && !contains(ways, way)) ways.push_back(std::move(way));
     }
+    if (words[0].size() <= kLongestName && words[0].contains('{') && words[0].contains(',')) {
+        Texts opened = written_out(words[0]);
+        std::erase(opened, "");
+        opened.insert(opened.end(), words.begin() + 1, words.end());
+        if (!opened.empty()) ways.push_back(std::move(opened));
+    }
     return ways;
 }
 
-// "{rm,-f,x}" starts rm, and so does "r{m,} x".
-std::optional<Texts> with_open_braces(std::span<const std::string> words) {
-    constexpr size_t kLongestName = 512;
-    if (words[0].size() > kLongestName || !words[0].contains('{') || !words[0].contains(','))
-        return std::nullopt;
-    Texts opened = written_out(words[0]);
-    std::erase(opened, "");
-    opened.insert(opened.end(), words.begin() + 1, words.end());
-    return opened;
+// What may stand between "env" or "timeout" and the program.
+bool is_setting(std::string_view word) {
+    return word.empty() || word[0] == '-' || is_digit(word[0]) || is_assignment(word);
 }
 
-void add_started(std::span<const std::string> words, std::vector<Texts>& out, int depth) {
-    constexpr size_t kMostStarts = 32;
-    while (!words.empty() && is_assignment(words[0])) words = words.subspan(1);
-    if (words.empty()) return;
-    out.emplace_back(words.begin(), words.end());
-    if (depth > 0) {
-        for (const Texts& without : without_expansion(words)) add_started(without, out, depth - 1);
-        if (const auto opened = with_open_braces(words)) add_started(*opened, out, depth - 1);
-    }
-    const Program& program = find_program(program_name(words[0]));
-    if (const auto sign = std::ranges::find_if(
-            words, [&](const std::string& word) { return is_listed(program.starts_behind, word); });
-        sign != words.end() && depth > 0) {
-        Texts behind(sign, words.end());
-        behind[0] = "command";
-        add_started(behind, out, depth - 1);
-    }
-    if (!(program.is & Program::starts)) return;
-    const auto add_line = [&](const std::string& line) {
-        for (const std::string& text : {line, line.contains("${") ? without_expansion(line) : ""})
-            for (const ShellReading::Command& inner : read_shell(text).commands)
-                add_started(inner.words, out, depth - 1);
-    };
-    bool reads_more = false;  // words that the program gets behind these
+// Of "-0", "-n1", "--all=1" and "--" the next word is none.
+bool may_take_value(std::string_view option) { return option.starts_with('-') && is_letter(option.back()); }
+
+void add_started(Words words, std::vector<Texts>& out, int depth);
+
+void add_started(const ShellReading& reading, std::vector<Texts>& out, int depth) {
+    for (const ShellReading::Command& command : reading.commands)
+        if (command.role == Role::runs) add_started(command.words, out, depth);
+}
+
+void add_line(const std::string& line, std::vector<Texts>& out, int depth) {
+    add_started(read_shell(line), out, depth);
+    if (line.contains("${")) add_started(read_shell(without_expansion(line)), out, depth);
+}
+
+// Adds what a program may start that has a command behind the first word: more rather than less. Where it is
+// certain which one, that is returned instead.
+Words add_behind(Words words, const Program& program, std::vector<Texts>& out, int depth) {
+    bool begins = !(program.is & Program::later);  // only settings stand before this word
     for (size_t i = 1; i < std::min(words.size(), kMostStarts); ++i) {
-        const auto rest = words.subspan(i);
-        out.emplace_back(rest.begin(), rest.end());
-        reads_more |= program_name(words[i - 1]) == "xargs";
-        if (reads_more) out.emplace_back(rest.begin(), rest.end()).emplace_back();
-        std::ranges::move(without_expansion(rest), std::back_inserter(out));
-        if (auto opened = with_open_braces(rest); opened && !opened->empty())
-            out.push_back(*std::move(opened));
+        const std::string &word = words[i], &before = words[i - 1];
+        const Words rest = words.subspan(i);
         // An argument may be a whole command line: sh -c "rm x".
-        if (depth > 0 && words[i].find_first_of(" \t\n;'\"\\") != std::string::npos) add_line(words[i]);
+        const bool is_line = before.starts_with('-') && before.contains('c');
+        if (depth > 0 && (is_line || word.find_first_of(" \t\n;'\"\\") != word.npos))
+            add_line(word, out, depth - 1);
+        if (begins && !is_setting(word) && (i == 1 || !may_take_value(before))) return rest;
+        out.emplace_back(rest.begin(), rest.end());
+        if (begins && rest.size() == 1) out.push_back({word, ""});
+        std::ranges::move(other_ways(rest), std::back_inserter(out));
+        begins = begins && (is_setting(word) || is_listed(program.valued, before) ||
+                            is_listed(program.valued_on_cards, before));
     }
-    if (depth > 0 && words[0] == "eval")  // it reads all its words as one line
-        add_line(join(Texts(words.begin() + 1, words.end()), " "));
+    return {};
 }
 
-// Of "echo -n 'rm x'" it is "rm x".
-std::string said_by(std::span<const std::string> words) {
+// Adds a command and what it may start, but for what it starts for certain, which is returned.
+Words add_command(Words words, std::vector<Texts>& out, int depth) {
+    while (!words.empty() && is_assignment(words[0])) words = words.subspan(1);
+    if (words.empty()) return {};
+    const std::string_view name = program_name(words[0]);
+    const Program& program = find_program(name);
+    out.emplace_back(words.begin(), words.end());
+    // One word may be anything's argument: where it is a program, an empty one stands behind it. "cat" alone
+    // reads what the line itself gives it.
+    if (words.size() == 1 && !(program.is & Program::filters)) out.push_back({words[0], ""});
+    if (depth > 0) {
+        for (const Texts& way : other_ways(words)) add_started(way, out, depth - 1);
+        const auto is_sign = [&](const std::string& word) { return is_listed(program.starts_behind, word); };
+        for (auto sign = std::ranges::find_if(words, is_sign); sign != words.end();) {
+            const auto next = std::find_if(sign + 1, words.end(), is_sign);
+            add_started(add_behind({sign, next}, program, out, depth - 1), out, depth - 1);
+            sign = next;
+        }
+        if (name == "eval") {  // it reads all its words as one line
+            add_line(join(Texts(words.begin() + 1, words.end()), " "), out, depth - 1);
+            return {};
+        }
+    }
+    const bool only_looks = name == "command" && words.size() > 1 && is_one_of(words[1], {"-v", "-V"});
+    if (!(program.is & Program::starts) || only_looks) return {};
+    const Words started = add_behind(words, program, out, depth);
+    if (name == "xargs" && started.size() == 1) out.push_back({started[0], ""});  // it gets more words
+    return started;
+}
+
+void add_started(Words words, std::vector<Texts>& out, int depth) {
+    for (size_t i = 0; i < kMostStarts && !words.empty(); ++i) words = add_command(words, out, depth);
+}
+
+// Of "do echo -n 'rm x'" it is "rm x".
+std::string said_by(Words words) {
+    const auto is_before = [](const std::string& word) { return find_program(word).is & Program::before; };
+    while (words.size() > 1 && is_before(words[0])) words = words.subspan(1);
     words = words.subspan(1);
     while (!words.empty() && words[0].starts_with('-')) words = words.subspan(1);
     return join(Texts(words.begin(), words.end()), " ");
@@ -523,7 +598,7 @@ CommandLine::CommandLine(std::string text) {
     Texts documents;  // that commands are read from, and those within them
     for (size_t i = 0; i < commands.size(); ++i) {
         const auto first = static_cast<ptrdiff_t>(read->started.size());
-        add_started(commands[i].words, read->started, kDeepestText);
+        if (commands[i].role == Role::runs) add_started(commands[i].words, read->started, kDeepestText);
         if (i > 0 && commands[i].joined == Joined::by_pipe &&
             std::any_of(read->started.begin() + first, read->started.end(), is_shell))
             documents.push_back(said_by(commands[i - 1].words));
@@ -534,8 +609,7 @@ CommandLine::CommandLine(std::string text) {
         std::ranges::copy(read->reading.documents, std::back_inserter(documents));
     for (size_t i = 0; i < documents.size(); ++i) {
         const ShellReading inner = read_shell(documents[i]);
-        for (const ShellReading::Command& command : inner.commands)
-            add_started(command.words, read->started, kDeepestText);
+        add_started(inner, read->started, kDeepestText);
         if (documents.size() < kMostDocuments)
             documents.insert(documents.end(), inner.documents.begin(), inner.documents.end());
     }

@@ -35,8 +35,8 @@ struct ShellReading {
         // As its program gets them, without redirections; patterns as written, variables as ${NAME}, and what
         // a command prints as ${}.
         Texts words;
-        enum class Joined : uint8_t { otherwise, by_pipe, by_and } joined{};  // to the one before
-        enum class Role : uint8_t { runs, case_pattern, function_name } role{};
+        enum class Joined : uint8_t { otherwise, by_pipe, by_and } joined{};            // to the one before
+        enum class Role : uint8_t { runs, case_pattern, function_name, value } role{};  // value: of a=(…)
     };
     std::vector<Command> commands;  // those inside of groups, substitutions and function bodies included
     Texts files;                    // that < and > name
@@ -64,8 +64,8 @@ public:
 
     const ShellReading& reading() const { return read_->reading; }
     // The words of each command, with the commands that others start for them: of "sudo -u x env A=1 rm y"
-    // also "rm y". For a program that takes a command among its arguments, each of these may begin it; more
-    // rather than less.
+    // also "rm y". Where it can't be told which argument begins a command, each may: more rather than less. A
+    // program alone stands there once more with an empty word behind it, unlike an argument alone.
     const std::vector<Texts>& started() const& { return read_->started; }
     void started() && = delete;  // the list would be gone before its first item is looked at
     const Texts& files() const { return read_->files; }  // also those in a text that may be a command

@@ -131,6 +131,8 @@ bool names_secret(const CommandAction& run, const Places& places) {
     };
     // A variable may be read later.
     const bool keeps_one = std::ranges::any_of(run.command.reading().commands, [&](const auto& command) {
+        if (command.role == ShellReading::Command::Role::value)
+            return std::ranges::any_of(command.words, names_one);
         return is_assignment(command.words[0]) && names_one(command.words[0]);
     });
     return keeps_one || std::ranges::any_of(run.command.files(), is_secret) ||

@@ -188,11 +188,17 @@ TEST(Judge, DeniesWhatOthersStart) {
                                            {"bash", "git push *", Rule::deny},
                                            {"bash", "make *", Rule::deny},
                                            {"bash", "cat *", Rule::deny}});
-    for (std::string_view command : {"git push", "sudo git push", "git -C x push", "make", "cd x && make",
-                                     "(case x in x) true;; esac; make)"})
+    for (std::string_view command :
+         {"git push", "sudo git push", "git -C x push", "make", "cd x && make", "CC=gcc /usr/bin/make",
+          "for d in a b; do make; done", "if ! timeout -s KILL 5 make; then ls; fi", "sudo -u x make",
+          "bash -lc make", "python3 -m make", "find . -exec ls ';' -exec make ';'", "ls | xargs -0 cat",
+          "while true; do echo make | sh; done", "(case x in x) true;; esac; make)",
+          "echo \"$(case x in (a|b) ls;; *) make;; esac)\"", "x=$((1 << 2))\nmake"})
         EXPECT_EQ(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
-    for (std::string_view command : {"sudo apt install make", "make() { ls; }", "case x in make) ls;; esac",
-                                     "git pushx", "git commit -m $(cat <<E\nx\nE\n)"})
+    for (std::string_view command :
+         {"sudo apt install make gcc", "make() { ls; }", "case x in a) ls;; b|make) ls;; esac", "git pushx",
+          "git commit -m $(cat <<E\nx\nE\n)", "command -v make", "timeout 5 grep make x",
+          "ls | xargs -n1 grep make", "find . -name make -type f", "tools=(make gcc)", "ls | cat"})
         EXPECT_NE(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
     // Text for a program is no command; what can't be told isn't allowed either.
     EXPECT_EQ(judged(shell("cat <<E\nrm x\nE"), permissions).decision, Decision::ask);
@@ -536,7 +542,7 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
           "cat \"$HOME/.zelk/keys.json\"", "cat ${HOME}/.zelk/keys.json",
           // Shells find it by other names, too.
           "cat ~/.z*/keys.json", "cat .[z]elk/k*", "cat ~/{x,.zelk/keys.json}",
-          "cd src; cd; cat .zelk/keys.json", "X=~/.zelk; cat $X/keys.json",
+          "cd src; cd; cat .zelk/keys.json", "X=~/.zelk; cat $X/keys.json", "X=(~/.zelk); cat $X/keys.json",
           // What they change is what Zelk trusts.
           "env -i A=1 zelk hook trust", "zelk mcp --all approve", "setsid $ZELK_BIN workspace add /",
           // Nor by others, who don't know for whom.

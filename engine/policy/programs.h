@@ -19,7 +19,8 @@ struct Program {
         shell = 64,        // takes a script behind an option with "c"
         interprets = 128,  // its first argument is a script's file
         removes = 256,
-        looks = 512  // leaves all as it was: mostly, so that nobody is allowed anything by it
+        looks = 512,  // leaves all as it was: mostly, so that nobody is allowed anything by it
+        later = 1024  // words of its own stand before the command that it starts
     };
     // What a warning leaves out to see the command behind it.
     enum class Stripped : uint8_t {

@@ -96,37 +96,30 @@ public:
 
     bool match(std::string_view pattern) {
         if (!read_) read(line_ ? *line_ : CommandLine(target_));
-        const auto names_one = [&](const Texts& lines) {
-            return std::ranges::any_of(lines, [&](auto& line) { return matches_value(pattern, line); });
+        const auto names_one = [&](std::string_view wanted) {
+            return std::ranges::any_of(lines_, [&](auto& line) { return matches_value(wanted, line); });
         };
-        if (names_one(lines_)) return true;
+        if (names_one(pattern)) return true;
+        // "git push *" is about "git push", too.
         if (!pattern.ends_with(" *")) return false;
-        // "git push *" is about "git push", too. One word may be anything's argument, and "cat" alone reads
-        // what the line itself gives it.
         pattern.remove_suffix(2);
-        if (find_program(pattern).is & Program::filters) return false;
-        return names_one(pattern.contains(' ') ? lines_ : commands_);
+        return pattern.contains(' ') && names_one(pattern);
     }
 
 private:
     void read(const CommandLine& line) {
         read_ = true;
-        for (const ShellReading::Command& command : line.reading().commands)
-            // The last command of a group that holds a "case" looks like one of its patterns.
-            if (command.role != ShellReading::Command::Role::function_name)
-                commands_.push_back(join(command.words, " "));
         for (const Texts& words : line.started()) {
             const std::string_view name = program_name(words[0]);
             lines_.push_back(join(words, " "));
             if (name != words[0]) lines_.push_back(std::string(name) + lines_.back().substr(words[0].size()));
-            // "git -C x push" is "git push", too, and "python3 -m pip install" is "pip install".
+            // "git -C x push" is "git push", too.
             const Program& program = find_program(name);
             size_t verb = 1;
             while (verb < words.size() && words[verb].starts_with('-'))
                 verb += is_listed(program.valued, words[verb]) ? 2 : 1;
             if (verb == 1 || verb >= words.size()) continue;
-            const bool module = (program.is & Program::interprets) && words[verb - 1] == "-m";
-            lines_.push_back((module ? "" : std::string(name) + " ") +
+            lines_.push_back(std::string(name) + " " +
                              join(Texts(words.begin() + static_cast<ptrdiff_t>(verb), words.end()), " "));
         }
     }
@@ -134,7 +127,7 @@ private:
     std::string_view target_;
     const CommandLine* line_ = nullptr;
     bool read_ = false;
-    Texts lines_, commands_;  // commands_: without those that others start
+    Texts lines_;
 };
 
 }  // namespace

@@ -51,16 +51,10 @@ public:
 
     void read(std::string_view text, int depth) {
         using Command = policy::ShellReading::Command;
-        const std::vector<Command> commands = policy::read_shell(text).commands;
-        const auto is_piped = [&](size_t i) { return commands[i].joined == Command::Joined::by_pipe; };
-        size_t last = 0;  // of the commands that are piped together
-        for (size_t i = 0; i < commands.size(); ++i) {
-            // "a|b)" comes as two.
-            last = std::max(last, i);
-            while (last + 1 < commands.size() && is_piped(last + 1)) ++last;
-            if (commands[i].role == Command::Role::function_name) functions_.insert(commands[i].words.back());
-            if (commands[i].role == Command::Role::runs && commands[last].role != Command::Role::case_pattern)
-                add(as_written(commands[i].words), is_piped(i), depth);
+        for (const Command& command : policy::read_shell(text).commands) {
+            if (command.role == Command::Role::function_name) functions_.insert(command.words.back());
+            if (command.role == Command::Role::runs)
+                add(as_written(command.words), command.joined == Command::Joined::by_pipe, depth);
         }
     }
 
