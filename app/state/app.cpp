@@ -16,6 +16,7 @@
 #include "app/state/rooms.h"
 #include "app/state/submit.h"
 #include "app/state/threads.h"
+#include "app/state/turn.h"
 #include "app/state/worktrees/worktrees.h"
 #include "background/notes/memories.h"
 #include "background/remote/remote_settings.h"
@@ -131,8 +132,10 @@ void take_others_changes(App& app) {
 
 void stop_app(App& app) {
     if (!app.backstage) return;
-    for (auto& [id, thread] : app.threads)
+    for (auto& [id, thread] : app.threads) {
+        if (auto prompt = take_unkept(thread)) thread.queued_prompts.push_front(*std::move(prompt));
         if (!thread.queued_prompts.empty()) take_back(app, id, std::exchange(thread.queued_prompts, {}));
+    }
     for (auto& [id, prompts] : std::exchange(app.backstage->kept_prompts, {}))
         take_back(app, id, std::move(prompts));
     // What was written for a task that is gone now stands where the next one begins.

@@ -97,6 +97,23 @@ TEST_F(Window, TellsAFailureOnce) {
     }
 }
 
+TEST_F(Window, KeepsAPromptThatItsEngineHadNotBegun) {
+    std::string settings = home.read(".zelk/settings.json");
+    constexpr std::string_view kNone = R"({"type":"none"})";
+    settings.replace(
+        settings.find(kNone), kNone.size(),
+        R"({"type":"command","command":["sh","-c","echo sk-1; test ! -e ~/asked || sleep 60"]})");
+    home.write(".zelk/settings.json", settings);
+    open();
+    ASSERT_TRUE(until_ready());
+    home.write("asked", "");
+    submit_composer_message(*app, "buy milk");
+    submit_composer_message(*app, "and bread");
+    close();
+    open();
+    EXPECT_EQ(app->composer.text, "buy milk\n\nand bread");
+}
+
 TEST_F(Window, ShowsWhatWasSaidWhereNoEngineStarts) {
     open();
     ASSERT_TRUE(until_ready());

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <ranges>
 #include <utility>
 
 #include "app/state/backstage.h"
@@ -13,6 +14,7 @@
 #include "app/state/desktop.h"
 #include "app/state/engine_events.h"
 #include "app/state/folder_state.h"
+#include "app/state/open_session.h"
 #include "app/state/project_list.h"
 #include "app/state/reroute.h"
 #include "app/state/rooms.h"
@@ -244,6 +246,18 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     if (!thread.queued_prompts.empty() && has_engine(thread)) begin_queued_turn(app, thread);
     update_keep_awake(app);
     restart_when_idle(app);
+}
+
+std::optional<QueuedPrompt> take_unkept(ThreadState& thread) {
+    if (!thread.running || !thread.unheard || has_output(thread)) return std::nullopt;
+    const std::vector<TranscriptItem> stored = read_last_messages(thread.id);
+    for (const TranscriptItem& item : stored | std::views::reverse)
+        if (const auto* last = std::get_if<UserMessage>(&item)) {
+            if (last->text.contains(thread.unheard->typed)) return std::nullopt;
+            break;
+        }
+    thread.unrecorded |= stored.empty();
+    return std::exchange(thread.unheard, std::nullopt);
 }
 
 std::string turn_times_pref(std::string_view id) { return "turns:" + std::string(id); }

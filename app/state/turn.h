@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -32,6 +33,9 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt);
 void begin_queued_turn(App& app, ThreadState& thread);  // with the first prompt that waits
 // With the engine's answer to the prompt, or why there is none. The next queued prompt follows at once.
 void end_turn(App& app, ThreadState& thread, Result<json::Document> reply);
+
+// While the window closes: the prompt that went out last, if its engine hasn't come to keeping it.
+std::optional<QueuedPrompt> take_unkept(ThreadState& thread);
 
 // Whether a task works there, in a folder around it or in one inside it, be it of this window or not: nobody
 // else may change its files then.
