@@ -68,10 +68,11 @@ constexpr Sign kMatrices[] = {{"pmatrix", "()"}, {"bmatrix", "[]"}, {"vmatrix", 
 
 // Over what they are given, and those that only set it off.
 constexpr Sign kMarks[] = {
-    {"hat", "\u0302"}, {"bar", "\u0304"},      {"tilde", "\u0303"},     {"dot", "\u0307"},
-    {"vec", "\u20d7"}, {"boxed", ""},          {"boldsymbol", ""},      {"operatorname", ""},
-    {"bm", ""},        {"mathring", "\u030a"}, {"ddot", "\u0308"},      {"overline", "\u0305"},
-    {"underline", ""}, {"widehat", "\u0302"},  {"widetilde", "\u0303"}, {"not", "\u0338"}};
+    {"hat", "\u0302"},  {"bar", "\u0304"},      {"tilde", "\u0303"},     {"dot", "\u0307"},
+    {"vec", "\u20d7"},  {"boxed", ""},          {"boldsymbol", ""},      {"operatorname", ""},
+    {"bm", ""},         {"mathring", "\u030a"}, {"ddot", "\u0308"},      {"overline", "\u0305"},
+    {"underline", ""},  {"widehat", "\u0302"},  {"widetilde", "\u0303"}, {"not", "\u0338"},
+    {"underbrace", ""}, {"overbrace", ""},      {"cancel", "\u0338"},    {"xrightarrow", "→"}};
 
 std::string_view next_character(std::string_view text) {
     return text.substr(0, text.empty() ? 0 : utf8_step(text, 0).size);
@@ -103,6 +104,15 @@ std::string_view take_argument(std::string_view& text) {
         return group;
     }
     return std::exchange(text, {}).substr(1);
+}
+
+// "3" of "\sqrt[3]{x}". Taken off the text.
+std::string_view take_option(std::string_view& text) {
+    const size_t end = text.starts_with('[') ? text.find(']') : text.npos;
+    if (end == text.npos) return {};
+    const std::string_view option = text.substr(1, end - 1);
+    text.remove_prefix(end + 1);
+    return option;
 }
 
 const Sign* find(std::span<const Sign> signs, std::string_view name) {
@@ -146,16 +156,16 @@ std::string command(std::string_view& text, int depth) {
         const std::string all = argument();
         return "C(" + all + ", " + argument() + ")";
     }
+    if (name == "tag") return "(" + argument() + ")";
     if (name == "pmod") return "(mod " + argument() + ")";
     if (name == "sqrt") {
-        std::string degree;  // "\sqrt[3]{x}"
-        if (const size_t end = text.starts_with('[') ? text.find(']') : text.npos; end != text.npos) {
-            degree = convert("^{" + std::string(text.substr(1, end - 1)) + "}", depth + 1);
-            text.remove_prefix(end + 1);
-        }
-        return degree + "√" + in_parentheses(argument());
+        const std::string degree(take_option(text));
+        return convert("^{" + degree + "}", depth + 1) + "√" + in_parentheses(argument());
     }
-    if (contains(kUnseen, name)) return {};
+    if (contains(kUnseen, name)) {
+        take_start(text, ".");  // "\right.", where no bracket is
+        return {};
+    }
     if (name.starts_with("text")) {
         std::string words(take_argument(text));
         std::erase(words, '\\');  // "5\%"
@@ -184,8 +194,9 @@ std::string convert(std::string_view tex, int depth) {
     while (!text.empty()) {
         const char first = text[0];
         if (take_start(text, "\\\\")) {  // the next row, or equation
+            take_option(text);           // how far below
             out.resize(out.find_last_not_of(' ') + 1);
-            out += ';';
+            if (!trim(text).starts_with("\\end")) out += ';';
         } else if (first == '\\') {
             text.remove_prefix(1);
             out += command(text, depth);

@@ -23,6 +23,8 @@ TEST(Formula, ReadsAsText) {
                           Case{R"(\displaystyle \Biggl\langle \mathit{ab} \Biggr\rangle)", "⟨ ab ⟩"},
                           Case{R"(\mathring{a} \bigm| \bm{x})", "å | x"},
                           Case{R"(\sqrt[3]{8} \sqrt[p]{x} 90^\circ X^\top)", "³√8 ^(p)√x 90° Xᵀ"},
+                          Case{R"(\left\{\begin{array}{l} a \\[4pt] b \\ \end{array}\right.)", "{ a; b"},
+                          Case{R"(A \xrightarrow{f} \underbrace{a+b}_n \tag{1})", "A f→ a+bₙ (1)"},
                           Case{R"(\begin{bmatrix}1 & 2 \\ 3 & 4\end{bmatrix})", "[1  2; 3  4]"},
                           Case{R"(a \not\in \binom{n}{k} \pmod{m})", "a ∈\u0338 C(n, k) (mod m)"}})
         EXPECT_EQ(math_text(c.tex), c.text) << c.tex;
