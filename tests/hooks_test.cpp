@@ -301,21 +301,26 @@ TEST_F(Hooks, APromptThatWaitedBeforeTheyHeardItComesBackAsWell) {
     EXPECT_TRUE(again.shows("┃ later, [Image 1]\n┃\n┃ and this")) << again.screen();
     again.type(", at once\r");  // while nothing runs: no queue has it
     wait_for_hook();
+    again.type("then that\r");
+    ASSERT_TRUE(again.shows("┋ then that")) << again.screen();
     again.type("\x03");
-    EXPECT_TRUE(again.shows("┃ and this, at once\n")) << again.screen();
+    EXPECT_TRUE(again.shows("┃ and this, at once\n┃\n┃ then that\n")) << again.screen();
     again.type("\x03");
     EXPECT_EQ(again.wait_for_end(), 0);
-    EXPECT_TRUE(again.screen().contains("1 queued prompt was not sent. It comes back")) << again.screen();
+    EXPECT_TRUE(again.screen().contains("2 queued prompts were not sent. They come")) << again.screen();
     Terminal once_more(command({"--continue"}), {});
-    EXPECT_TRUE(once_more.shows("\n┃ later, [Image 1]\n┃\n┃ and this, at once\n")) << once_more.screen();
+    EXPECT_TRUE(once_more.shows("\n┃ later, [Image 1]\n┃\n┃ and this, at once\n┃\n┃ then that\n"))
+        << once_more.screen();
     EXPECT_FALSE(once_more.screen().contains("and this\n")) << "twice: " << once_more.screen();
     once_more.type("\r");
     wait_for_hook();
     EXPECT_TRUE(once_more.shows("┋ later, [Image 1]")) << once_more.screen();
+    once_more.type("behind it\r");
+    ASSERT_TRUE(once_more.shows("┋ behind it")) << once_more.screen();
     once_more.hang_up();
     (void)once_more.wait_for_end();
     Terminal last(command({"--continue"}), {});
-    EXPECT_TRUE(last.shows("┃ and this, at once\n")) << last.screen();
+    EXPECT_TRUE(last.shows("┃ then that\n┃\n┃ behind it\n")) << last.screen();
 }
 
 // Else they would rewrite it twice.

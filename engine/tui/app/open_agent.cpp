@@ -213,6 +213,7 @@ LeftBehind take_place(Face& face, const Opening& opening, AgentTab& before) {
     const auto jobs = before.is_open() && !opening.wanted.keeps_commands ? before.workshop().jobs : nullptr;
     left.commands = jobs && !jobs->running().empty();
     before.queue().withdraw_undelivered();  // they go along, as a draft
+    before.queue().begun();
     UnsentPrompts unsent = before.leave();
     for (AgentTab* subagent : below) unsent += subagent->leave();
     left.prompts = unsent_prompts_text(unsent);

@@ -32,9 +32,9 @@ UnsentPrompts PromptQueue::unsent() const {
 }
 
 void PromptQueue::hold_back(UserContent prompt) {
-    if (!prompt.input_id) {  // no queue has it, and its turn isn't on disk yet
-        keep({prompt});
-        deliver();
+    if (!prompt.input_id && store_) {  // no queue has it, and its turn isn't on disk yet
+        withdraw({std::exchange(begins_, store_->accept_input(prompt).value_or(0))});
+        delivered();
     }
     at_hooks_ = std::move(prompt);
 }
@@ -45,14 +45,14 @@ void PromptQueue::keep(const std::vector<UserContent>& prompts) {
     for (const UserContent& prompt : prompts)
         inputs.push_back(!store_           ? 0
                          : prompt.input_id ? prompt.input_id
+                         : begins_         ? std::exchange(begins_, 0)
                                            : store_->accept_input(prompt).value_or(0));
     delivered();  // what came back before was a part of them
     keep_undelivered(inputs);
 }
 
-void PromptQueue::withdraw_undelivered() {
-    delivers_ = false;
-    for (uint64_t input : std::exchange(undelivered_, {}))
+void PromptQueue::withdraw(const std::vector<uint64_t>& inputs) const {
+    for (uint64_t input : inputs)
         if (auto done = input ? store_->withdraw_input(input) : Result<void>(); !done)
             trace("tui", "an undelivered prompt stays: {}", done.error().name);
 }

@@ -41,17 +41,24 @@ public:
     }
     void keep(const std::vector<UserContent>& prompts);  // so do those whose turn never began
     bool has_undelivered() const { return !undelivered_.empty(); }
-    void withdraw_undelivered();
+    void withdraw_undelivered() {
+        delivers_ = false;
+        withdraw(std::exchange(undelivered_, {}));
+    }
     void deliver() { delivers_ = has_undelivered(); }  // by what is sent now
     void delivered() {                                 // that is on disk
         if (delivers_) withdraw_undelivered();
     }
+    void begun() { withdraw({std::exchange(begins_, 0)}); }  // the turn is on disk, or there is none
 
 private:
+    void withdraw(const std::vector<uint64_t>& inputs) const;
+
     WorkingAgent* agent_{};
     std::shared_ptr<sessions::OpenSession> store_;
     std::optional<UserContent> at_hooks_;
     std::deque<Held> held_;
+    uint64_t begins_{};  // keeps what hooks hear until its turn is on disk
     std::vector<uint64_t> undelivered_;
     bool delivers_{};
 };
