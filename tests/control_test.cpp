@@ -240,6 +240,7 @@ TEST_F(Control, StartsAgainAsANewerVersion) {
     const TempFolder place;
     ReleaseServer releases;
     const std::string program = updated_program(place, releases);
+    far = std::chrono::milliseconds(100);  // what is typed before the terminal's last answers isn't lost
     auto zelk =
         start({"--permission-mode", "ask"}, program,
               {"ZELK_TEST_UPGRADE_BASE_URL=" + releases.address(), "ZELK_RECORD=" + place / "tape",
@@ -247,7 +248,7 @@ TEST_F(Control, StartsAgainAsANewerVersion) {
                "OSC7577_TOKEN=0123456789012345678901234"});
     model.add({.text = "Hi there."});
     EXPECT_EQ(send("a", R"("op":"send_prompt","text":"hello")"), "applied");
-    EXPECT_TRUE(zelk->shows("Hi there.")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("(↑100 ↓20)")) << "the turn is over: " << zelk->screen();
     zelk->type("/permissions full-access\r");
     ASSERT_TRUE(zelk->shows("update ready: ctrl+g to reload")) << zelk->screen();
     zelk->type("a draft\x07");

@@ -108,8 +108,10 @@ public:
         report_crashes(face_);
         lay_out();
         serve();
-        return leave(face_, [this] {
+        return leave(face_, [this](std::string_view typed) {
             for (Waker* waker : {&typed_, &told_, &written_}) waker->watch(-1);
+            if (face_.exit && face_.exit->updated)
+                for (const Key& key : keys_.read(typed)) take(key);
         });
     }
 
@@ -181,8 +183,7 @@ private:
         bottom_.follow();
         follow_teams(face_);
         agents_.note_finished();
-        face_.half_typed = !keys_.due().never() || !pressed_.due().never() || screen_->has_input() ||
-                           screen_->awaits_answer();
+        face_.half_typed = !keys_.due().never() || !pressed_.due().never() || screen_->has_input();
         for (const Agents::Entry& entry : agents_.all()) {
             entry.tab->show_held_calls();
             entry.tab->follow_composer();

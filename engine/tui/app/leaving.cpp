@@ -50,7 +50,7 @@ public:
     explicit Leaving(Face& face) : face_(face) {}
 
     // The terminal is given back before anything can take long.
-    Result<int> end(const std::function<void()>& let_go) {
+    Result<int> end(const std::function<void(std::string_view typed)>& let_go) {
         const Deadline deadline = Deadline::in_ms(kExitBudgetMs), patience = Deadline::in_ms(kTurnBudgetMs);
         const bool by_person =
             face_.exit.has_value();  // else the window was closed, or the process is to end
@@ -68,9 +68,9 @@ public:
         exit_shown_ = face_.screen.shown();
         if (!exit.updated) paint_last();  // else what shows goes on
         const int signal = face_.screen.asked_to_end(), status = signal ? 128 + signal : 0;
-        face_.screen.give_back();
+        const std::string typed = face_.screen.give_back();
         if (by_person) impatience_.listen();
-        let_go();
+        let_go(typed);
         if (exit.failure) return std::unexpected(*exit.failure);
         if (exit.restart.empty())
             end_by(has_hooks() ? Deadline::in_ms(kExitBudgetMs + kHooksBudgetMs) : deadline, status, times_);
@@ -281,6 +281,8 @@ private:
 
 }  // namespace
 
-Result<int> leave(Face& face, const std::function<void()>& let_go) { return Leaving(face).end(let_go); }
+Result<int> leave(Face& face, const std::function<void(std::string_view typed)>& let_go) {
+    return Leaving(face).end(let_go);
+}
 
 }  // namespace zelk::tui

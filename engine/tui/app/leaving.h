@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <string_view>
 
 #include "base/error.h"
 
@@ -8,7 +9,7 @@ namespace zelk::tui {
 struct Face;
 
 // Ends all agents and gives everything back, or starts the program anew where Face::exit says so; answers the
-// exit status. `let_go`: the terminal is no longer ours to listen to.
-Result<int> leave(Face& face, const std::function<void()>& let_go);
+// exit status. `let_go`: the terminal is no longer ours to listen to; this was typed until then.
+Result<int> leave(Face& face, const std::function<void(std::string_view typed)>& let_go);
 
 }  // namespace zelk::tui

@@ -256,8 +256,8 @@ Result<std::unique_ptr<Screen>> Screen::open(int in, int out) {
 
 Screen::~Screen() { give_back(); }
 
-void Screen::give_back() {
-    if (state_->given_back) return;
+std::string Screen::give_back() {
+    if (state_->given_back) return {};
     std::string frame;
     state_->leave_alternate(frame);
     state_->send(frame);
@@ -269,6 +269,7 @@ void Screen::give_back() {
     TakenTerminal::release();
     state_->given_back = true;
     stop_hearing_signals();
+    return std::exchange(state_->keys, {});
 }
 
 Result<std::string> Screen::read() {

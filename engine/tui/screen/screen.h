@@ -111,8 +111,9 @@ public:
     // least), TerminalTooLarge.
     static Result<std::unique_ptr<Screen>> open(int in, int out);
     ~Screen();  // gives the terminal back
-    // As it was; the conversation stays on it. Nothing reaches it any more.
-    void give_back();
+    // As it was; the conversation stays on it. Nothing reaches it any more. Answers what was typed before its
+    // last answers came.
+    std::string give_back();
 
     // What was typed, without the terminal's answers to our questions; empty when nothing is there. Never
     // waits. TerminalHungUp when nobody is there any more.

@@ -190,9 +190,8 @@ void UpdateRestart::follow() {
     } else if (tried_ || !face_.settings->now()->settings.auto_upgrade) {
         return quiet_.at({});
     }
-    // Some things end without a word: a command in the background, a wait for the terminal's answer.
-    if (!is_quiet())
-        return quiet_.at(works() || face_.half_typed ? Deadline::in_ms(kLookAgainMs) : Deadline());
+    // A command in the background ends without a word.
+    if (!is_quiet()) return quiet_.at(works() ? Deadline::in_ms(kLookAgainMs) : Deadline());
     if (!asked) {
         const int64_t since =
             std::max(ready_since_ms_, face_.layers.typed_ms()) + quiet_ms() - monotonic_ms();
