@@ -94,9 +94,11 @@ std::string_view line_from(std::string_view text, size_t at, std::string_view be
     return trim(line, " \t\r\\");
 }
 
-// Up to the next blank, without the signs that end a statement or a list.
-size_t word_end(std::string_view text, size_t at) {
-    const size_t end = std::min(text.find_first_of(" \t\r", at), line_end(text, at));
+// Up to the next blank, without the signs that end a list or a statement. Behind "TOKEN=word;" may stand a
+// command.
+size_t word_end(std::string_view text, size_t at, std::string_view separator) {
+    const size_t end =
+        std::min(text.find_first_of(separator == "=" ? " \t\r;" : " \t\r", at), line_end(text, at));
     return std::max(text.find_last_not_of(",;)]}", end - 1) + 1, at);
 }
 
@@ -112,8 +114,12 @@ bool is_code(std::string_view key, std::string_view separator, std::string_view 
     if (behind.starts_with("->") && end > 0) return true;
     if (behind.starts_with("!(") || behind.starts_with("![")) behind.remove_prefix(1);  // vec![0]
     const size_t bracket = behind.empty() ? behind.npos : std::string_view("([{<").find(behind[0]);
-    if (bracket != behind.npos && (is_spaced || end > 0))
-        return behind.contains(")]}>"[bracket]) || std::string_view("([{,`").contains(behind.back());
+    if (bracket != behind.npos && (is_spaced || end > 0)) {
+        const size_t close = behind.find(")]}>"[bracket]);
+        if (close == behind.npos) return std::string_view("([{,`").contains(behind.back());
+        const bool is_type = is_spaced && behind.starts_with('[');  // map[string]int{}
+        return is_type || close + 1 == behind.size() || !is_letter_or_digit(behind[close + 1]);
+    }
     const size_t blank = std::min(behind.find(' '), behind.size());
     if (name.empty() || behind.find_first_not_of(",;)}]:") < blank) return false;
     const std::string_view next = behind.substr(std::min(behind.find_first_not_of(' '), behind.size()));
@@ -122,8 +128,11 @@ bool is_code(std::string_view key, std::string_view separator, std::string_view 
     const bool ends = blank > 0 || next.starts_with('=');
     if (is_statement && ends && (name.starts_with("0x") || std::ranges::all_of(name, is_digit))) return true;
     if (is_drawn(name)) return false;
-    return start > 0 || separator == ":= " || (separator == ":" && is_token_key(key)) ||
-           ((is_token_key(key) || name.find('.') < name.size() - 1) && (separator == "= " || ends));
+    if (separator == ":= " || (separator == ":" && is_token_key(key))) return true;
+    // Of passwords, too, "options.Name" and "&name," are none.
+    const bool is_member = name.find('.') < name.size() - 1 &&
+                           std::ranges::any_of(name, [](char c) { return is_upper(c) || c == '_'; });
+    return (is_token_key(key) || is_member || (start > 0 && ends)) && (separator == "= " || ends);
 }
 
 // Whether it says something: of a file ("cat: secret: Permission denied"), a place in it ("token.cpp:12:5"),
@@ -340,7 +349,7 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     const std::string_view near = text.substr(0, start + kFar);
     end = value_end(near, start, quote);
     const bool is_whole_word = quote.empty() && before.find_first_of("\"'`([{<=,;") == text.npos;
-    if (is_whole_word && end < start + 2) end = word_end(near, start);
+    if (is_whole_word && end < start + 2) end = word_end(near, start, sign);
     const std::string_view value = text.substr(start, end - start);
     if (value.size() < 2 || is_count(key, value) || is_about(key) || is_variable(value) ||
         !is_secret_of(key, value) || equal_ignoring_case(text.substr(start, kMask.size()), kMask))
@@ -358,8 +367,8 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
         is_code(key, sign, rest) || is_message(key, sign, rest, value) ||
         is_plain_token(text.substr(0, at), text.substr(at, separator->end - at), value))
         return std::nullopt;
-    return ValueSpan{start,
-                     std::max(value_end(text, start, quote), is_whole_word ? word_end(text, start) : 0)};
+    return ValueSpan{
+        start, std::max(value_end(text, start, quote), is_whole_word ? word_end(text, start, sign) : 0)};
 }
 
 std::string redact_key_values(std::string_view text) {
