@@ -185,14 +185,16 @@ TEST_F(Interactive, SessionsAreNamedByAModelOrThePerson) {
     ModelServer titles([](const test::ModelRequest& request) {
         const bool title = request.system.starts_with("Generate a short title");
         const bool latest = request.system.contains("most recent messages");
+        EXPECT_FALSE(title && request.prompt == "hi") << "a greeting names nothing";
         return ModelAnswer{.text = latest ? "**Now cheese**" : title ? "Milk and bread" : "Bought."};
     });
     use_model(home, titles.url("/v1"), R"("session_titles":true,"status_line":{"session":true},)");
     auto zelk = start();
     zelk->type("/rename\r");
     EXPECT_TRUE(zelk->shows("nothing to name yet: send a message first")) << zelk->screen();
-    zelk->type("buy milk and bread please\r");
+    zelk->type("hi\r");
     EXPECT_TRUE(zelk->shows("Bought.")) << zelk->screen();
+    zelk->type("buy milk and bread please\r");
     EXPECT_TRUE(zelk->shows("  Milk and bread")) << zelk->screen();
     zelk->type("/rename\r");
     EXPECT_TRUE(zelk->shows("renamed to \"Now cheese\"")) << zelk->screen();

@@ -70,10 +70,6 @@ std::string_view author(UserContent::By by) {
     return "User";
 }
 
-bool names_nothing(std::string_view prompt) {
-    return is_small_talk(prompt) && switched_on("ZELK_TRIVIAL_FAST_PATH");
-}
-
 // What a session is called that nobody has named, as it is stored.
 std::string plain_title(std::string_view first_prompt) {
     Turn first;
@@ -83,6 +79,13 @@ std::string plain_title(std::string_view first_prompt) {
 }
 
 }  // namespace
+
+bool names_nothing(std::string_view prompt) {
+    prompt = trim(prompt);
+    while (prompt.starts_with("[Image #") && prompt.contains(']'))
+        prompt = trim(prompt.substr(prompt.find(']') + 1));
+    return prompt.empty() || (is_small_talk(prompt) && switched_on("ZELK_TRIVIAL_FAST_PATH"));
+}
 
 std::string opening_prompt(const AgentSession& session, std::string_view prompt) {
     for (const auto& entry : session.dialogue.history)

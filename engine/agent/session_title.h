@@ -13,6 +13,8 @@ namespace zelk::agent {
 
 struct AgentSession;
 
+// A greeting, or pictures without a word: the next prompt may name the session.
+bool names_nothing(std::string_view prompt);
 // Whether a model is to name the session after this prompt: one of its first, which says something.
 bool wants_title(const AgentSession& session, std::string_view prompt);
 // The one that the session began with: `prompt`, when none came before.

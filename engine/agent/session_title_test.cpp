@@ -68,6 +68,13 @@ TEST(SessionTitle, ThatAPersonTypesIsOneLineWithoutItsQuotes) {
     }
 }
 
+TEST(SessionTitle, WaitsForAPromptThatSaysSomething) {
+    for (std::string_view nothing : {"hi", "[Image #1]", "[Image #1]\n[Image #2]", "[Image #1] thanks"})
+        EXPECT_TRUE(names_nothing(nothing)) << nothing;
+    for (std::string_view something : {"[Image #1] what is this?", "[Image #1", "hi, mend the build"})
+        EXPECT_FALSE(names_nothing(something)) << something;
+}
+
 TEST(SessionTitle, IsFoundInTheLatestMessages) {
     History history;
     auto add = [&](std::string asked, std::string answered) {

@@ -191,7 +191,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
             if (turns_ == 0 && !child_) transcript_.apply(model_gets(*session_, model()));
             preview_ = one_line(begun->prompt.text, 60);
         }
-        if (first_prompt_.empty() && !begun->refused)
+        if (agent::names_nothing(first_prompt_) && !begun->refused)
             first_prompt_ = utf8_prefix(begun->prompt.text, 16 << 10);
         told_by_person_ = begun->prompt.by == UserContent::By::user;
         status_ = {.started_ms = monotonic_ms(), .trouble = {}};

@@ -121,7 +121,7 @@ public:
     ContextUse context_use() const { return context_use_; }
     const std::string& title() const { return title_; }  // of the session; empty: it has none
     void set_title(std::string title) { title_ = std::move(title); }
-    const std::string& first_prompt() const { return first_prompt_; }  // here, or its start
+    const std::string& first_prompt() const { return first_prompt_; }  // here that says something; its start
     const std::string& preview() const { return preview_; }            // the start of its first prompt here
     size_t turns() const { return turns_; }                            // since it began
 

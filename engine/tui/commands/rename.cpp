@@ -47,16 +47,16 @@ public:
         std::erase_if(work_, [&](const auto& work) { return !face_.agents.find(work.first); });
         for (const Agents::Entry& entry : face_.agents.all()) {
             AgentTab& tab = *entry.tab;
-            if (tab.child() || !tab.store() || !tab.title().empty() || tab.first_prompt().empty()) continue;
+            if (tab.child() || !tab.store() || !tab.title().empty() ||
+                agent::names_nothing(tab.first_prompt()))
+                continue;
             const bool is_new = !work_.contains(entry.id);
             Work& work = work_of(entry.id);
             if (!is_new) {
                 if (!work.by_itself.running() && !tab.running()) tab.set_title(first_title(tab));
                 continue;
             }
-            if (!face_.settings->now()->settings.session_titles || std::getenv("ZELK_LOCAL_TITLES") ||
-                trim(tab.first_prompt()).empty())
-                continue;
+            if (!face_.settings->now()->settings.session_titles || std::getenv("ZELK_LOCAL_TITLES")) continue;
             work.last = {.status = "running",
                          .session = tab.session_id(),
                          .model = tab.model().model,
@@ -113,7 +113,7 @@ private:
     // That the store gave it with the first turn: no model had a better one.
     static std::string first_title(const AgentTab& tab) {
         Turn turn;
-        turn.user.text = tab.first_prompt();
+        turn.user.text = agent::opening_prompt(*tab.session_now(), tab.first_prompt());
         return sessions::title_from({std::make_shared<const HistoryEntry>(std::move(turn))}).title;
     }
 
@@ -154,7 +154,8 @@ private:
         };
         if (!title) return note("failed", agent::title_failure(title.error()), title.error().name);
         if (!tab->store()) return note("dropped", "no_active_session");
-        const auto stored = agent::store_suggested_title(*tab->store(), tab->first_prompt(), *title);
+        const std::string first = agent::opening_prompt(*tab->session_now(), tab->first_prompt());
+        const auto stored = agent::store_suggested_title(*tab->store(), first, *title);
         if (!stored) return note("failed", "install_failed", stored.error().name);
         if (!*stored) return note("dropped", "user_title_present");
         tab->set_title(std::move(*title));
