@@ -211,7 +211,7 @@ bool shows_end(const ChatMemory& chat) {
 // All that a yes allows. Where that is long it begins at its beginning, and says that there is more.
 Element subject(const PermissionRequest& request, const RequestMemory& memory, const ui::Theme& theme) {
     Element parts = ui::column().rigid();
-    for (const conversation::AskedPart& part : request.asked) parts.add(shown(part, theme));
+    for (const conversation::AskedPart& part : shown_parts(request)) parts.add(shown(part, theme));
     return ui::column()
         .gap(6)
         .child(ui::column()

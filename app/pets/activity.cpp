@@ -77,7 +77,7 @@ bool fits(std::string_view text, size_t characters) {
 AskRequest request_of(const PermissionRequest& pending) {
     constexpr size_t kLongestBody = 320, kLongestLabel = 60, kMostChoices = 5;
     AskRequest request{.body = pending.is_question ? shown_words(pending, pending.title)
-                                                   : conversation::text_of(pending.asked),
+                                                   : conversation::text_of(shown_parts(pending)),
                        .notes = shown_notes(pending),
                        .request_id = pending.request_id,
                        .choices = {},

@@ -87,23 +87,26 @@ TEST(PetWords, AnAnswerFitsABubble) {
 
 TEST(PetWords, TheEnginesAreInThePersonsLanguage) {
     set_interface_language("de", R"({"Reject":"Ablehnen","Cancel this turn":"Abbrechen",
-        "Daily limit reached for {model}. What should zelk do?":"{model} ist zu Ende","runs in {folder}":"in {folder}"})");
+        "Daily limit reached for {model}. What should zelk do?":"{model} ist zu Ende","runs in {folder}":"in {folder}",
+        "Write {file}":"{file} schreiben"})");
     const auto answers = [](bool is_question, std::string name) {
+        using Part = conversation::AskedPart::Kind;
         ThreadState thread{.running = true};
         thread.permissions.push_back({.title = "Daily limit reached for m-1. What should zelk do?",
                                       .kind = "execute",
+                                      .asked = {{Part::subject, "Write a"}, {Part::command, "Write a"}},
                                       .notes = is_question ? "" : "runs in a/b\nAs it is",
                                       .options = {{"no", std::move(name), "reject_once"},
                                                   {"other", "Switch to another model", "allow_always"}},
                                       .is_question = is_question});
         const AskRequest asked = activity_of(thread, 0).pending.value();
-        return asked.body + asked.notes + "|" + asked.choices.at(0).label +
+        return asked.body + " | " + asked.notes + " | " + asked.choices.at(0).label +
                (asked.choices.size() > 1 ? "…" : "");
     };
-    EXPECT_EQ(answers(false, "Reject"), "in a/b\nAs it is|Ablehnen");
-    EXPECT_EQ(answers(true, "Cancel this turn"), "m-1 ist zu Ende|Abbrechen")
+    EXPECT_EQ(answers(false, "Reject"), "a schreiben\nWrite a | in a/b\nAs it is | Ablehnen");
+    EXPECT_EQ(answers(true, "Cancel this turn"), "m-1 ist zu Ende |  | Abbrechen")
         << "only the chat offers models";
-    EXPECT_EQ(answers(true, "Reject"), "Daily limit reached for m-1. What should zelk do?|Reject…")
+    EXPECT_EQ(answers(true, "Reject"), "Daily limit reached for m-1. What should zelk do? |  | Reject…")
         << "the agent chose these words";
     set_interface_language("en", "");
 }

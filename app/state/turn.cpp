@@ -119,9 +119,9 @@ void serve_agent_program(App& app, const ThreadState& thread) {
         [](App&, bool) {});
 }
 
-// Of what the engine says, also where a name stands in it.
-std::string in_persons_language(std::string_view words) {
-    for (const Phrase sentence : conversation::kAskedSentences) {
+// Of what the engine says, those with a name in them.
+std::string in_persons_language(std::string_view words, std::span<const Phrase> sentences) {
+    for (const Phrase sentence : sentences) {
         const std::string_view text = sentence.english;
         const size_t open = text.find('{'), close = text.find('}');
         std::string_view name = words;
@@ -130,7 +130,11 @@ std::string in_persons_language(std::string_view words) {
             return translate(sentence, {{text.substr(open + 1, close - open - 1), name}});
         }
     }
-    return translate_if_known(words);
+    return std::string(words);
+}
+
+std::string in_persons_language(std::string_view words) {
+    return translate_if_known(in_persons_language(words, conversation::kAskedSentences));
 }
 
 }  // namespace
@@ -330,6 +334,15 @@ bool leads_to_models(const PermissionRequest& request, std::string_view option_i
 
 std::string shown_words(const PermissionRequest& request, const std::string& words) {
     return takes_own_words(request) ? words : in_persons_language(words);
+}
+
+conversation::AskedParts shown_parts(const PermissionRequest& request) {
+    using Part = conversation::AskedPart::Kind;
+    conversation::AskedParts parts = request.asked;
+    for (auto& [kind, text] : parts)
+        if (kind == Part::shell || kind == Part::subject || kind == Part::remark)
+            text = in_persons_language(text, conversation::kAskedRemarks);
+    return parts;
 }
 
 std::string shown_notes(const PermissionRequest& request) {

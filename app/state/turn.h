@@ -26,7 +26,8 @@ bool takes_own_words(const PermissionRequest& request);
 bool leads_to_models(const PermissionRequest& request, std::string_view option_id);
 // A question, or an answer to choose: the agent's words as they are, the engine's in the person's language.
 std::string shown_words(const PermissionRequest& request, const std::string& words);
-std::string shown_notes(const PermissionRequest& request);  // what to think of before a yes
+conversation::AskedParts shown_parts(const PermissionRequest& request);  // what a yes allows
+std::string shown_notes(const PermissionRequest& request);               // what to think of before a yes
 
 // Shows the prompt and sends it. The thread is not running.
 void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt);

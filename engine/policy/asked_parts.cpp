@@ -1,7 +1,5 @@
 #include "engine/policy/asked_parts.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "base/contains.h"
@@ -10,6 +8,7 @@
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/conversation/asked_sentences.h"
 #include "engine/policy/approval.h"
 
 namespace zelk::policy {
@@ -34,8 +33,9 @@ void add(AskedParts& parts, Part kind, std::string_view text, Keep keep = Keep::
             continue;
         }
         if (at > 0) parts.push_back({kind, std::string(rest.substr(0, at))});
-        parts.push_back({Part::remark, lines ? fmt::format("… {} empty lines", line_ends - 1)
-                                             : fmt::format("… {} blanks", blanks.characters)});
+        parts.push_back(
+            {Part::remark, translate(lines ? conversation::kEmptyLines : conversation::kBlanks,
+                                     {{"n", std::to_string(lines ? line_ends - 1 : blanks.characters)}})});
         rest.remove_prefix(at + (lines ? run.rfind('\n') + 1 : run.size()));  // a line keeps its indentation
         at = 0;
     }
@@ -50,8 +50,10 @@ std::string shell_remark(const CommandAction& run) {
         return "# runs in a hosted sandbox of its own (" +
                (run.placement_profile.empty() ? "default" : printable(run.placement_profile)) + ")";
     const bool clean = run.env == CommandAction::Env::clean, typed = run.run == CommandAction::Run::tty;
-    return std::string(clean ? "# runs in a clean shell (" : "# runs in your shell (") +
-           printable(run.shell_path) + (typed ? "), in a terminal" : ")");
+    return translate(clean   ? typed ? conversation::kCleanTerminal : conversation::kCleanShell
+                     : typed ? conversation::kYourTerminal
+                             : conversation::kYourShell,
+                     {{"shell", printable(run.shell_path)}});
 }
 
 const std::vector<DiffLine>& lines_of(const CommittedFilePresentation& change) {
@@ -72,9 +74,12 @@ void add_rows(AskedParts& parts, const std::vector<DiffLine>& lines) {
 }
 
 void add_change(AskedParts& parts, const FileMutation& change) {
-    const std::string_view verb = change.unchanged ? "Check " : change.edit ? "Edit " : "Write ";
+    const Phrase verb = change.unchanged ? conversation::kChecks
+                        : change.edit    ? conversation::kEdits
+                                         : conversation::kWrites;
     parts.push_back(
-        {Part::subject, std::string(verb) + printable(relative_to(change.workspace_root, change.path))});
+        {Part::subject,
+         translate(verb, {{"file", printable(relative_to(change.workspace_root, change.path))}})});
     if (change.preview) add_rows(parts, lines_of(*change.preview));
 }
 
@@ -99,9 +104,9 @@ bool add_own(AskedParts& parts, const Action& action) {
             parts.push_back({Part::shell, shell_remark(*run)});
         add(parts, Part::command, run->command);
         for (const UnseenChange& one : run->unseen) {
-            parts.push_back({Part::remark, "What it runs is decided by " +
-                                               printable(relative_to(run->cwd, one.path)) +
-                                               ", which was changed unasked:"});
+            parts.push_back(
+                {Part::remark, translate(conversation::kDecidedBy,
+                                         {{"file", printable(relative_to(run->cwd, one.path))}})});
             add_unseen(parts, one);
         }
     } else if (auto* typed = std::get_if<TypedInput>(&action.detail)) {
