@@ -136,16 +136,14 @@ std::string escape_for_review(std::string_view text) {
     const std::string visible = printable(text, Keep::lines_and_tabs);
     std::string out;
     out.reserve(visible.size() + visible.size() / 16);
-    for (char c : visible) {
-        if (c == '&')
-            out += "&amp;";
-        else if (c == '<')
-            out += "&lt;";
-        else if (c == '>')
-            out += "&gt;";
-        else
-            out += c;
+    size_t copied = 0;
+    for (size_t i = 0; i < visible.size(); ++i) {
+        const char c = visible[i];
+        if (c != '&' && c != '<' && c != '>') continue;
+        out.append(visible, copied, i - copied).append(c == '&' ? "&amp;" : c == '<' ? "&lt;" : "&gt;");
+        copied = i + 1;
     }
+    out.append(visible, copied);
     return out;
 }
 
