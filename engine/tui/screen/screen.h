@@ -119,8 +119,8 @@ public:
     // waits. TerminalHungUp when nobody is there any more.
     Result<std::string> read();
     bool has_input() const;  // read() has something that poll() can't know of
-    // The terminal was asked something, and keys may wait for its answer. Nobody else should get it: until
-    // then the program doesn't start anew.
+    // The terminal was asked something, and keys may wait for its answer. Nobody else should get it:
+    // give_back() waits for it, too.
     bool awaits_answer() const;
 
     int in_fd() const;
