@@ -32,8 +32,13 @@ bool is_offered(const MainWindow& window, const Command& command, bool searched)
     return window.app.page_over.kind == Page::Kind::task && thread && has_messages(*thread);
 }
 
-void take_focus(ui::Focus place) {
-    for (const auto& shown : ui::Application::current().windows()) shown->focus(place);
+ui::Focus take_focus(ui::Focus place) {
+    ui::Focus before = ui::Focus::none();
+    for (const auto& shown : ui::Application::current().windows()) {
+        if (!before) before = shown->focused();
+        shown->focus(place);
+    }
+    return before;
 }
 
 std::string shown_keys(const Command& command) {

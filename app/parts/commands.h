@@ -34,7 +34,8 @@ const Command& command_of(std::string_view action);
 bool is_switched_on(const background::AppStore& store, const Command& command);
 bool is_offered(const MainWindow& window, const Command& command, bool searched);
 
-void take_focus(ui::Focus place);  // in the window that shows it: actions know none
+// In the window that shows it: actions know none. Gives the place that had it.
+ui::Focus take_focus(ui::Focus place);
 
 std::string shown_keys(const Command& command);  // "Ctrl+Shift+P"
 

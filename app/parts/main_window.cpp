@@ -2,10 +2,12 @@
 
 #include <utility>
 
+#include "app/parts/commands.h"
+
 namespace zelk::app {
 
 void close_palette(MainWindow& window) {
-    if (std::exchange(window.palette, std::nullopt)) window.app.focus_composer = true;
+    if (std::exchange(window.palette, std::nullopt)) take_focus(window.before_palette);
 }
 
 }  // namespace zelk::app

@@ -8,6 +8,7 @@
 #include "app/state/app_state.h"
 #include "background/store/app_store.h"
 #include "ui/state/cx.h"
+#include "ui/window/focus.h"
 #include "ui/window/scroll.h"
 
 namespace zelk::app {
@@ -26,12 +27,13 @@ struct MainWindow {
     std::string open_menu;  // the name of the one menu that is open; empty: none
     ui::Scroll menu_scroll;
     std::optional<PaletteMode> palette;  // none: it is closed
-    bool covered = false;                // by pictures or films, with nothing else to see
+    ui::Focus before_palette = ui::Focus::none();
+    bool covered = false;  // by pictures or films, with nothing else to see
     std::vector<ui::Subscription> subscriptions;
 };
 
 using Cx = ui::Cx<MainWindow>;
 
-void close_palette(MainWindow& window);  // and one types to the composer again
+void close_palette(MainWindow& window);  // and one types again where one did before
 
 }  // namespace zelk::app

@@ -211,12 +211,13 @@ void toggle_palette(MainWindow& window, Cx& cx, PaletteMode mode) {
     window.open_menu.clear();
     window.shortcuts_open = window.app.focus_composer = false;
     window.app.toast.clear();
-    window.palette = mode;
+    const bool is_open = std::exchange(window.palette, mode).has_value();
     auto& memory = window.memory.of<PaletteMemory>();
     memory.chosen = 0;
     memory.scroll = {};
     memory.query.cell().value.clear();
-    take_focus(memory.query->focus);
+    const ui::Focus before = take_focus(memory.query->focus);
+    if (!is_open) window.before_palette = before;
 }
 
 void connect_palette(MainWindow& window, Cx& cx) {

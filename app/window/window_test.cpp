@@ -305,7 +305,9 @@ TEST_F(MainWindowTest, WhatIsTypedGoesWhereItCanBeSeen) {
     for (int i = 0; i < 2; ++i) window->key("ctrl-shift-p");
     window->key("ctrl-k");
     window->type("task");
-    EXPECT_EQ(main->memory.of<SidebarMemory>().search->text(), "task");
+    for (int i = 0; i < 2; ++i) window->key("ctrl-shift-p");
+    window->type("s");  // where one wrote before
+    EXPECT_EQ(main->memory.of<SidebarMemory>().search->text(), "tasks");
 }
 
 // The next key may come before the next frame.
