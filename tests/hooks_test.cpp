@@ -323,6 +323,24 @@ TEST_F(Hooks, APromptThatWaitedBeforeTheyHeardItComesBackAsWell) {
     EXPECT_TRUE(last.shows("┃ then that\n┃\n┃ behind it\n")) << last.screen();
 }
 
+TEST_F(Hooks, APromptWhoseTurnHasBegunIsNotBackAsWell) {
+    write_hooks(
+        hook("UserPromptSubmit", "",
+             "grep -q second && touch begun && exec sleep 60; until test -e go; do sleep 0.05; done"));
+    Terminal terminal(command({}), {});
+    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+    terminal.type("first\r");
+    ASSERT_TRUE(terminal.shows("┋ first")) << terminal.screen();
+    terminal.type("second\r");
+    ASSERT_TRUE(terminal.shows("┋ second")) << terminal.screen();
+    zelk.home.write("clone/go", "");
+    wait_for_hook();
+    terminal.hang_up();
+    (void)terminal.wait_for_end();
+    Terminal again(command({"--continue"}), {});
+    EXPECT_TRUE(again.shows("─\n┃ second\n")) << again.screen();
+}
+
 // Else they would rewrite it twice.
 TEST_F(Hooks, APromptThatNobodyAnswersComesBackAsItWasTyped) {
     zelk.home.write(".zelk/settings.json", R"({"experimental":{"hooks":true}})");
