@@ -230,6 +230,22 @@ TEST_F(AcpThreads, CancellingWaitsForNoOtherRequest) {
     (void)client.answer(opening);  // only now
 }
 
+// It may come while the session does, which has no turn then.
+TEST_F(AcpThreads, AStopTellsWhetherItsPromptIsRecorded) {
+    AcpClient client(zelk.command({"acp"}));
+    std::string closed = client.open_session(), open = client.new_session();
+    for (int i = 0; i < 6; ++i) {
+        model.add({.text = "Hello."});
+        (void)client.result("session/prompt", prompt(open, "hello"));
+        const int64_t stopped = client.request("session/prompt", prompt(closed, "never mind"));
+        client.notify("session/cancel", of(closed));
+        const rpc::Frame answer = client.answer(stopped);
+        const json::Value about = answer.result["_meta"]["zelk"];
+        EXPECT_TRUE(about["finishReason"] || about["recorded"]) << answer.result.raw();
+        std::swap(open, closed);
+    }
+}
+
 // Two photos are quickly too much for a message: whoever waits for its answer gets one.
 TEST_F(AcpThreads, AMessageThatIsTooLongIsAnswered) {
     AcpClient client(zelk.command({"acp", "--full-access"}));

@@ -18,7 +18,8 @@ Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     if (!params) return refuse(errors::missing_params);
     const Named named = reopen_session(server, params, request.cancel);
-    if (!named && request.cancel.requested()) return Reply{.result = R"({"stopReason":"cancelled"})"};
+    if (!named && request.cancel.requested())
+        return Reply{.result = R"({"stopReason":"cancelled","_meta":{"zelk":{"recorded":false}}})"};
     if (!named) return refuse(unrecorded(named.error()));
     ActiveSession& session = **named;
     session.prompt.reset();  // answered already: it ends now
