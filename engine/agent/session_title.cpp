@@ -11,6 +11,7 @@
 #include "engine/agent/turn/request_options.h"
 #include "engine/agent/turn/small_talk.h"
 #include "engine/conversation/context_blocks.h"
+#include "engine/conversation/image.h"
 #include "engine/providers/account/plan.h"
 #include "engine/providers/auth/renewal.h"
 #include "engine/providers/errors.h"
@@ -72,9 +73,7 @@ std::string_view author(UserContent::By by) {
 
 // What a session is called that nobody has named, as it is stored.
 std::string plain_title(std::string_view first_prompt) {
-    Turn first;
-    first.user.text = first_prompt;
-    return json::quoted(sessions::title_from({std::make_shared<const HistoryEntry>(first)}).title,
+    return json::quoted(sessions::title_from(UserContent{.text = std::string(first_prompt)}).title,
                         json::Writer::Style::store);
 }
 
@@ -82,8 +81,8 @@ std::string plain_title(std::string_view first_prompt) {
 
 bool names_nothing(std::string_view prompt) {
     prompt = trim(prompt);
-    while (prompt.starts_with("[Image #") && prompt.contains(']'))
-        prompt = trim(prompt.substr(prompt.find(']') + 1));
+    while (const size_t label = conversation::read_image_label(prompt).size)
+        prompt = trim(prompt.substr(label));
     return prompt.empty() || (is_small_talk(prompt) && switched_on("ZELK_TRIVIAL_FAST_PATH"));
 }
 

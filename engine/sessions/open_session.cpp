@@ -180,8 +180,7 @@ private:
     Result<void> end(const Turn& turn) {
         std::vector<Record> beside;
         if (!session_->setting(SessionSettingKey::title)) {
-            History first = {std::make_shared<const HistoryEntry>(Turn{.user = turn.user})};
-            auto shown = title_from(first);
+            auto shown = title_from(turn.user);
             if (!first_words_.empty()) shown.title = first_words_;
             if (shown.title != "Untitled session")
                 beside.push_back(

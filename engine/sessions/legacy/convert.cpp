@@ -194,7 +194,7 @@ private:
 
     Result<void> write(Turn turn, bool open) {
         if (numbers_.empty()) {
-            const auto shown = title_from({std::make_shared<const HistoryEntry>(Turn{.user = turn.user})});
+            const auto shown = title_from(turn.user);
             if (shown.from_text) first_prompt_ = shown.title;
         }
         for (ImageAttachment& image : turn.user.images) TRY(take_image(image));

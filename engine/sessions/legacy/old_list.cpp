@@ -26,7 +26,7 @@ namespace {
 constexpr size_t kMaxOldRules = 1 << 20;
 
 std::string title_of(const UserContent& prompt) {
-    const auto shown = title_from({std::make_shared<const HistoryEntry>(Turn{.user = prompt})});
+    const auto shown = title_from(prompt);
     return shown.from_text ? shown.title : "";
 }
 

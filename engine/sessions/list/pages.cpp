@@ -54,8 +54,7 @@ std::string first_words(SessionStore& store, const std::string& id) {
         json::Document memory;
         auto prompt = read_item<UserContent>(item->json, memory);
         if (!prompt) return {};
-        ShownTitle shown =
-            title_from({std::make_shared<const HistoryEntry>(Turn{.user = *std::move(prompt)})});
+        ShownTitle shown = title_from(*prompt);
         return shown.title == "Untitled session" ? std::string() : std::move(shown.title);
     }
     return {};

@@ -133,21 +133,19 @@ Result<LastEntries> load_last_entries(const StoredLog& log, const SessionState& 
 }
 
 ShownTitle title_from(const History& history) {
+    for (const auto& entry : history)
+        if (auto* turn = std::get_if<Turn>(entry.get())) return title_from(turn->user);
+    return title_from(UserContent());
+}
+
+ShownTitle title_from(const UserContent& prompt) {
     constexpr size_t kMost = 240;
-    const UserContent* prompt = nullptr;
-    for (const auto& entry : history) {
-        if (auto* turn = std::get_if<Turn>(entry.get())) {
-            prompt = &turn->user;
-            break;
-        }
-    }
-    if (!prompt) return {"Untitled session", "", false};
-    if (prompt->text.empty() && !prompt->images.empty()) return {"Image session", "", false};
-    if (!is_utf8(prompt->text)) return {"Untitled session", "", false};
+    if (prompt.text.empty() && !prompt.images.empty()) return {"Image session", "", false};
+    if (!is_utf8(prompt.text)) return {"Untitled session", "", false};
 
     ShownTitle shown{.from_text = true};
     size_t lines = 0;
-    for (std::string_view written : split(prompt->text, '\n')) {
+    for (std::string_view written : split(prompt.text, '\n')) {
         written = trim(written);
         if (written.empty()) continue;
         // Lists, notifications and the title bars of terminals show it.

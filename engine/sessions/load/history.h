@@ -40,6 +40,7 @@ struct ShownTitle {
     bool from_text{};
 };
 // What a list shows of a session that has no title: the start of its first prompt.
+ShownTitle title_from(const UserContent& first_prompt);
 ShownTitle title_from(const History& history);
 
 }  // namespace zelk::sessions

@@ -112,9 +112,8 @@ public:
 private:
     // That the store gave it with the first turn: no model had a better one.
     static std::string first_title(const AgentTab& tab) {
-        Turn turn;
-        turn.user.text = agent::opening_prompt(*tab.session_now(), tab.first_prompt());
-        return sessions::title_from({std::make_shared<const HistoryEntry>(std::move(turn))}).title;
+        const UserContent first{.text = agent::opening_prompt(*tab.session_now(), tab.first_prompt())};
+        return sessions::title_from(first).title;
     }
 
     struct Work {
