@@ -7,7 +7,6 @@
 #include "base/files/resolve_path.h"
 #include "base/process/opener.h"
 #include "base/text/display.h"
-#include "base/text/number.h"
 #include "base/trace/trace.h"
 #include "engine/agent/calls/call_hooks.h"
 #include "engine/agent/calls/failure.h"
@@ -19,6 +18,7 @@
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/captures.h"
 #include "engine/conversation/asked_sentences.h"
+#include "engine/conversation/image.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/outcomes.h"
 #include "engine/providers/gateway/web_search.h"
@@ -41,16 +41,10 @@ constexpr size_t kReviewers = 8;
 
 // Those of the turn that a message to a subagent speaks of.
 std::vector<ImageAttachment> images_in(const RunningTurn& turn, std::string_view message) {
-    constexpr std::string_view kMark = "[Image #";
     std::vector<ImageAttachment> found;
-    for (size_t at = message.find(kMark); at != message.npos; at = message.find(kMark, at + 1)) {
-        const std::string_view rest = message.substr(at + kMark.size());
-        const size_t end = rest.find(']');
-        const auto id = end == rest.npos ? std::nullopt : read_number<uint64_t>(rest.substr(0, end));
-        if (!id || contains(found, *id, &ImageAttachment::id)) continue;
+    for (const uint64_t id : conversation::labelled_images(message))
         for (const ImageAttachment& image : turn.order.prompt.images)
-            if (image.id == *id) found.push_back(image);
-    }
+            if (image.id == id && !contains(found, id, &ImageAttachment::id)) found.push_back(image);
     return found;
 }
 
