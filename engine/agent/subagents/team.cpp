@@ -46,14 +46,9 @@ ChildOutcome outcome_of(const ChildAgent::Ended& ended) {
 }
 
 std::string_view phase(ChildOutcome outcome) {
-    switch (outcome) {
-        case ChildOutcome::completed: return "completed";
-        case ChildOutcome::cancelled:
-        case ChildOutcome::interrupted: return "cancelled";
-        case ChildOutcome::failed:
-        case ChildOutcome::lost: break;
-    }
-    return "failed";
+    return word(outcome == ChildOutcome::interrupted ? ChildOutcome::cancelled
+                : outcome == ChildOutcome::lost      ? ChildOutcome::failed
+                                                     : outcome);
 }
 
 std::string output_of(const ChildAgent::Ended& ended) {
