@@ -181,8 +181,8 @@ std::string command(std::string_view& text, int depth) {
         if (text.starts_with('*')) text.remove_prefix(1);  // "\operatorname*{max}"
         return argument().append(mark ? mark->text : "");
     }
-    for (std::span<const Sign> signs : {std::span<const Sign>(kSigns), std::span<const Sign>(kLongArrows)})
-        if (const Sign* sign = find(signs, name)) return std::string(sign->text);
+    for (const Sign* sign : {find(kSigns, name), find(kLongArrows, name)})
+        if (sign) return std::string(sign->text);
     const bool shows = std::ranges::all_of(name, is_letter) || std::string_view("{}%$#&_").contains(name);
     return shows ? std::string(name) : std::string();
 }

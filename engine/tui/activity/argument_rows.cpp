@@ -43,9 +43,7 @@ void argument_rows(const ToolCard& card, int columns, const Theme& theme, std::v
     const std::string& written = card.call.arguments_json;
     // What a change was made of shows as its lines.
     if (written.empty() || written == "{}" || (card.result && card.result->file)) return;
-    const std::string shown = displayed_arguments(written);
-    const auto arguments =
-        shown.empty() ? Result<json::Document>(fail("InvalidJson")) : json::Document::parse(shown);
+    const auto arguments = json::Document::parse(displayed_arguments(written));
     if (!arguments)
         return detail_row("arguments: " + redact_secrets(cut_end(written, kMostRaw)), columns, theme, rows);
     const auto whole = json::Document::parse(written);  // the title hides and cuts nothing
