@@ -341,6 +341,26 @@ TEST_F(Hooks, APromptWhoseTurnHasBegunIsNotBackAsWell) {
     EXPECT_TRUE(again.shows("─\n┃ second\n")) << again.screen();
 }
 
+// Nothing is put into what somebody writes.
+TEST_F(Hooks, APromptThatIsStoppedBesideADraftComesBackWithItsSession) {
+    write_hooks(hook("UserPromptSubmit", "", "grep -q first && touch begun && exec sleep 60; exit 0"));
+    model.add({.text = "Done."});
+    Terminal terminal(command({}), {});
+    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+    terminal.type("first\r");
+    wait_for_hook();
+    ASSERT_TRUE(terminal.shows("┋ first")) << terminal.screen();
+    terminal.type("\x03second");
+    ASSERT_TRUE(terminal.shows("Cancelled")) << terminal.screen();
+    EXPECT_TRUE(terminal.shows("─\n┃ second\n")) << terminal.screen();
+    terminal.type("\r");
+    ASSERT_TRUE(terminal.shows("Done.")) << terminal.screen();
+    terminal.type("/exit\r");
+    EXPECT_EQ(terminal.wait_for_end(), 0);
+    Terminal again(command({"--continue"}), {});
+    EXPECT_TRUE(again.shows("─\n┃ first\n")) << again.screen();
+}
+
 // Else they would rewrite it twice.
 TEST_F(Hooks, APromptThatNobodyAnswersComesBackAsItWasTyped) {
     zelk.home.write(".zelk/settings.json", R"({"experimental":{"hooks":true}})");

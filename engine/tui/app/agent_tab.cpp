@@ -173,7 +173,6 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) {
         status_.phase = *phase;
         queue_.delivered();  // the turn is on disk by now
-        queue_.begun();
         used_ = true;
     }
     if (const auto* activity = std::get_if<agent::ToolActivity>(&event);
@@ -205,7 +204,6 @@ void AgentTab::take(const agent::SessionEvent& event) {
         if (end->unrecorded && prompt_.composer().empty()) back.insert(back.begin(), *end->unrecorded);
         for (const UserContent& prompt : back) bring_back(prompt);
         queue_.keep(back);
-        if (!end->unrecorded) queue_.begun();
         if (end->error && *end->error == "MissingCredentials") unanswerable_ = prompt_.composer().text();
         if (work_ && (end->outcome == agent::TurnEnd::Outcome::completed) == models_.offered().needs_sign_in)
             models_.ask();  // the login may have ended or come back meanwhile
@@ -319,6 +317,8 @@ void AgentTab::submit(UserContent prompt) {
         return;
     }
     Texts skills = prompt_.skills().chosen(prompt.text);
+    if (session_->hooks && session_->hooks->on())
+        queue_.save(prompt);  // it may be long before its turn has it
     start({.prompt = std::move(prompt), .skills = std::move(skills)});
 }
 

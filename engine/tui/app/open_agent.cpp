@@ -213,14 +213,12 @@ LeftBehind take_place(Face& face, const Opening& opening, AgentTab& before) {
     const auto jobs = before.is_open() && !opening.wanted.keeps_commands ? before.workshop().jobs : nullptr;
     left.commands = jobs && !jobs->running().empty();
     before.queue().withdraw_undelivered();  // they go along, as a draft
-    before.queue().begun();
     UnsentPrompts unsent = before.leave();
     for (AgentTab* subagent : below) unsent += subagent->leave();
     left.prompts = unsent_prompts_text(unsent);
     left.wish = before.models().drop_wish("you left this chat");
     opening.tab->prompt().take_draft(before.prompt());
-    if (const auto prompt = before.queue().release(); prompt && !prompt->input_id)
-        opening.tab->bring_back(*prompt);
+    if (const auto prompt = before.queue().take_along()) opening.tab->bring_back(*prompt);
     end_agents(face, face.agents.take_next(opening.id));
     return left;
 }

@@ -25,18 +25,21 @@ std::vector<std::string> PromptQueue::texts() const {
 UnsentPrompts PromptQueue::unsent() const {
     UnsentPrompts unsent = agent_ ? agent_->unsent() : UnsentPrompts();
     unsent.lost += static_cast<size_t>(std::ranges::count(held_, false, &Held::is_command));
-    if (at_hooks_) ++(at_hooks_->input_id ? unsent.kept : unsent.unstarted);
+    if (at_hooks_) ++(has_waited() ? unsent.kept : unsent.unstarted);
     if (!delivers_)
         for (uint64_t input : undelivered_) ++(input ? unsent.kept : unsent.lost);
     return unsent;
 }
 
-void PromptQueue::hold_back(UserContent prompt) {
-    if (!prompt.input_id && store_) {  // no queue has it, and its turn isn't on disk yet
-        withdraw({std::exchange(begins_, store_->accept_input(prompt).value_or(0))});
-        delivered();
-    }
-    at_hooks_ = std::move(prompt);
+void PromptQueue::save(UserContent& prompt) {
+    begins_ = prompt.input_id = store_ ? store_->accept_input(prompt).value_or(0) : 0;
+    if (begins_) delivered();
+}
+
+std::optional<UserContent> PromptQueue::take_along() {
+    if (!at_hooks_ || has_waited()) return std::nullopt;
+    withdraw({at_hooks_->input_id});
+    return release();
 }
 
 void PromptQueue::keep(const std::vector<UserContent>& prompts) {
@@ -45,7 +48,6 @@ void PromptQueue::keep(const std::vector<UserContent>& prompts) {
     for (const UserContent& prompt : prompts)
         inputs.push_back(!store_           ? 0
                          : prompt.input_id ? prompt.input_id
-                         : begins_         ? std::exchange(begins_, 0)
                                            : store_->accept_input(prompt).value_or(0));
     delivered();  // what came back before was a part of them
     keep_undelivered(inputs);

@@ -29,10 +29,12 @@ public:
     std::vector<std::string> texts() const;
     std::optional<UserContent> take_back() { return agent_ ? agent_->take_back() : std::nullopt; }
     UnsentPrompts unsent() const;
+    void save(UserContent& prompt);  // one that begins a turn: it comes back unless that has it on disk
     // One that its turn has taken, while hooks still think about it.
-    void hold_back(UserContent prompt);
+    void hold_back(UserContent prompt) { at_hooks_ = std::move(prompt); }
     bool holds_back() const { return at_hooks_.has_value(); }
     std::optional<UserContent> release() { return std::exchange(at_hooks_, std::nullopt); }
+    std::optional<UserContent> take_along();  // that, to another session; not if it has waited in this one
 
     // Prompts that an earlier process never came to stand in the composer. Until they are sent or deleted
     // they stay undelivered: they come back again, should this process die as well.
@@ -49,16 +51,16 @@ public:
     void delivered() {                                 // that is on disk
         if (delivers_) withdraw_undelivered();
     }
-    void begun() { withdraw({std::exchange(begins_, 0)}); }  // the turn is on disk, or there is none
 
 private:
+    bool has_waited() const { return at_hooks_->input_id != begins_; }
     void withdraw(const std::vector<uint64_t>& inputs) const;
 
     WorkingAgent* agent_{};
     std::shared_ptr<sessions::OpenSession> store_;
     std::optional<UserContent> at_hooks_;
     std::deque<Held> held_;
-    uint64_t begins_{};  // keeps what hooks hear until its turn is on disk
+    uint64_t begins_{};  // the last one that was saved so
     std::vector<uint64_t> undelivered_;
     bool delivers_{};
 };
