@@ -99,7 +99,6 @@ Element suggestion_card(Cx& cx, const StarterIdea& idea, size_t i) {
         .hover({.fill = theme.surface_low, .text = theme.text})
         .on_click(cx.listen([prompt = idea.prompt](MainWindow& in, Cx& now) {
             offer_composer_text(in.app, prompt);
-            in.app.focus_composer = true;
             now.notify();
         }))
         .child(ui::text(idea.shown_title()).max_lines(3));

@@ -33,7 +33,6 @@ void begin_in(MainWindow& window, const std::string& folder) {
     remember_project(*window.store, folder);
     window.app.working_folder = folder;
     open_new_task(window.app);
-    window.app.focus_composer = true;
 }
 
 // A chip that opens a menu under it, and the rows of that while it is open.

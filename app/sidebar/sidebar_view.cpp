@@ -295,7 +295,6 @@ void ask_for_project(Cx& cx) {
             if (chosen.empty()) return;
             self.update([&](MainWindow& in, Cx& now) {
                 open_project_folder(in.app, chosen[0]);
-                in.app.focus_composer = true;
                 now.notify();
             });
         });
@@ -311,7 +310,6 @@ void ask_for_new_project(Cx& cx) {
                                                  if (chosen.empty()) return;
                                                  self.update([&](MainWindow& in, Cx& now) {
                                                      create_project_folder(in.app, chosen[0]);
-                                                     in.app.focus_composer = true;
                                                      now.notify();
                                                  });
                                              });

@@ -62,6 +62,7 @@ void set_composer_text(App& app, std::string text) {
 }
 
 void offer_composer_text(App& app, std::string text) {
+    app.focus_composer = true;
     Composer& composer = app.composer;
     const bool typed = !trim(composer.text).empty() && composer.text != composer.offered;
     if (typed && composer.text.starts_with(text)) return;

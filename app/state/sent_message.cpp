@@ -74,7 +74,6 @@ void write_again(App& app, const SentMessage& message) {
     std::string text = join(lines, "\n");
     for (std::string& chip : take_chips(text)) add_chip(app, std::move(chip));
     offer_composer_text(app, std::move(text));
-    app.focus_composer = true;
 }
 
 void send_again(App& app, const std::string& message) {

@@ -15,11 +15,6 @@
 namespace zelk::app {
 namespace {
 
-void new_task(MainWindow& window, Cx&) {
-    open_new_task(window.app);
-    window.app.focus_composer = true;
-}
-
 void fork(MainWindow& window, Cx&) {
     if (const ThreadState* thread = current_thread(std::as_const(window.app)))
         fork_thread(window.app, thread->id);
@@ -29,8 +24,6 @@ void toggle_sidebar(MainWindow& window, Cx&) {
     ui::Slide& panel = window.memory.of<SidebarMemory>().panel;
     panel.open(!panel.is_open());
 }
-
-void focus_composer(MainWindow& window, Cx&) { show_task_again(window.app); }
 
 // A tab of the panel, which isn't there beside the settings.
 void show_beside(MainWindow& window, Cx& cx, std::string tab) {
@@ -49,7 +42,7 @@ constexpr Command kCommands[] = {
      .label = "New task"_t,
      .icon = "compose",
      .offered = Command::always,
-     .run = new_task},
+     .run = [](MainWindow& window, Cx&) { open_new_task(window.app); }},
     {.action = "zelk::StopTask",
      .keys = "ctrl-.",
      .label = "Stop task"_t,
@@ -136,7 +129,7 @@ constexpr Command kCommands[] = {
     {.action = "zelk::FocusComposer",
      .keys = "ctrl-l",
      .label = "Focus message box"_t,
-     .run = focus_composer},
+     .run = [](MainWindow& window, Cx&) { show_task_again(window.app); }},
     {.action = "zelk::ShowShortcuts",
      .keys = "ctrl-/",
      .label = "Keyboard shortcuts"_t,

@@ -44,7 +44,6 @@ Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
                          remember_project(*in.store, folder);
                          in.app.working_folder = folder;
                          open_new_task(in.app);
-                         in.app.focus_composer = true;
                          now.notify();
                      }))
                      .child(ui::text(project_display_name(*window.store, folder))));
