@@ -56,7 +56,6 @@ TEST_P(KilledTurn, KeepsEachStepWhoseSuccessorHadBegun) {
     pid = child->pid();
     pid.notify_all();
     EXPECT_EQ(child->wait(Deadline::in_ms(60'000))->value, SIGKILL);
-    killer.join();
     const int reached = requests;
 
     RunResult resumed = zelk.run({"ask", "--resume", "last", "go on"});
@@ -89,7 +88,6 @@ TEST(KilledCompaction, LosesNothing) {
         pid = child->pid();
         pid.notify_all();
         EXPECT_EQ(child->wait(Deadline::in_ms(60'000))->value, SIGKILL);
-        killer.join();
         RunResult resumed = zelk.run({"ask", "--resume", "last", "and now?"});
         EXPECT_TRUE(resumed.out.starts_with("You said: ")) << resumed.err;
         const std::string last = model.requests().back().http.body;
