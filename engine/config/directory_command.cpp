@@ -32,9 +32,11 @@ bool same_marks(const AdditionalDirectory& a, const AdditionalDirectory& b) {
 // The folder that is meant, also when it is gone by now and only its name is left.
 Result<std::string> known_directory(const std::string& workspace, const Directories& known,
                                     const std::string& path) {
-    const std::string meant = normal_path(workspace, path);
+    auto place = [&](const std::string& name) {
+        return normal_path(workspace, expand_home(name).value_or(name));
+    };
     for (const AdditionalDirectory& directory : known)
-        if (normal_path(workspace, directory.written) == meant) return directory.path;
+        if (place(directory.written) == place(path)) return directory.path;
     const std::string real = TRY(resolve_directory(workspace, path));
     if (std::ranges::find(known, real, &AdditionalDirectory::path) == known.end())
         return fail("UnknownAdditionalDirectory");

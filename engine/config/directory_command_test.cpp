@@ -64,8 +64,12 @@ TEST(DirectoryCommand, ChangesTheSessionAndTheSettings) {
     EXPECT_EQ(active(), Paths{more});
     EXPECT_EQ(change_directories(*settings, {Action::remove, told}).error(), "UnknownAdditionalDirectory");
 
-    std::filesystem::remove(more);  // its name is enough
-    EXPECT_TRUE(change_directories(*settings, {Action::remove, "../more"}));
+    for (const char* name : {"../more", "~/more"}) {
+        std::filesystem::create_directory(more);
+        EXPECT_TRUE(change_directories(*settings, {Action::add, more}));
+        std::filesystem::remove(more);  // its name is enough
+        EXPECT_TRUE(change_directories(*settings, {Action::remove, name})) << name;
+    }
     EXPECT_NE(directory_report(*settings, nullptr, "").find("additional directories: (none)"),
               std::string::npos);
 }
