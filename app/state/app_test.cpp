@@ -50,6 +50,7 @@ TEST_F(Window, RunsATurnAndOpensItAgainTheNextTime) {
     ASSERT_EQ(app->projects.size(), 1u);
     EXPECT_EQ(app->projects[0].threads[0].title, "What must I buy");
     const std::string id = shown().id;
+    submit_composer_message(*app, "what must I buy?");  // no engine hears it any more
     close();
 
     open();
@@ -57,6 +58,7 @@ TEST_F(Window, RunsATurnAndOpensItAgainTheNextTime) {
     select_thread(*app, id);
     ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
     EXPECT_TRUE(transcript().ends_with("A:Milk.|")) << transcript();
+    EXPECT_EQ(app->composer.text, "what must I buy?");
     EXPECT_EQ(shown().turn_durations.size(), 1u);
     model.add({.text = "Bread, too."});
     submit_composer_message(*app, "anything else?");

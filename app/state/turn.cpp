@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <deque>
-#include <ranges>
 #include <utility>
 
 #include "app/state/backstage.h"
@@ -255,11 +254,8 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
 std::optional<QueuedPrompt> take_unkept(ThreadState& thread) {
     if (!thread.running || !thread.unheard || has_output(thread)) return std::nullopt;
     const std::vector<TranscriptItem> stored = read_last_messages(thread.id);
-    for (const TranscriptItem& item : stored | std::views::reverse)
-        if (const auto* last = std::get_if<UserMessage>(&item)) {
-            if (last->text.contains(thread.unheard->typed)) return std::nullopt;
-            break;
-        }
+    const auto* last = stored.empty() ? nullptr : std::get_if<UserMessage>(&stored.back());
+    if (last && last->text.contains(thread.unheard->typed)) return std::nullopt;
     thread.unrecorded |= stored.empty();
     return std::exchange(thread.unheard, std::nullopt);
 }
