@@ -116,8 +116,7 @@ void Replay::call(const ToolCall& written, const ToolResult* result) {
         send(file_change(call.id, *result->file, session_.setup.workspace_root, text));
     else
         send(tool_call_update(call.id, status_of(*result), text));
-    if (call.name != "subagent" || !session_.team) return;
-    if (const auto ended = session_.team->end_of(call.id))
+    if (const auto ended = session_.team ? session_.team->end_of(call.id) : std::nullopt)
         send(report_update(call.id, ended->how, ended->words));
 }
 
