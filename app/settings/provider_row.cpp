@@ -160,6 +160,7 @@ Element remove_button(MainWindow& window, Cx& cx, const std::string& id) {
         cx.listen([id, armed](MainWindow& in, Cx& now, ui::PointerEvent& event) {
             event.stop();
             in.open_menu = armed ? "" : "remove:" + id;
+            if (armed && in.memory.of<ProvidersMemory>().key_of == id) close_key_editor(in);  // tries no more
             if (armed) show_engine_outcome(in, background::remove_provider(id), "Provider removed"_t);
             now.notify();
         }));
