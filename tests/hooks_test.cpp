@@ -361,6 +361,34 @@ TEST_F(Hooks, APromptThatIsStoppedBesideADraftComesBackWithItsSession) {
     EXPECT_TRUE(again.shows("─\n┃ first\n")) << again.screen();
 }
 
+// A subagent's report begins a turn as soon as the person's own is stopped.
+TEST_F(Hooks, APromptThatCameBackIsKeptByWhoLeavesAtOnce) {
+    ModelServer team([](const ModelRequest& request) {
+        ModelAnswer answer = tiny_model(request);
+        answer.silent_start = request.prompt.contains("Subagent report");
+        return answer;
+    });
+    use_model(zelk.home, team.url("/v1"), R"("session_titles":false,"experimental":{"hooks":true},)");
+    write_hooks(hook("UserPromptSubmit", "", "grep -q later && touch begun && exec sleep 60; exit 0"));
+    Terminal terminal(command({"--full-access"}), {});
+    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+    terminal.type("delegate bob run until test -e go; do sleep 0.05; done\r");
+    ASSERT_TRUE(terminal.shows("Sent to bob")) << terminal.screen();
+    terminal.type("later\r");
+    wait_for_hook();
+    zelk.home.write("clone/go", "");
+    ASSERT_TRUE(until([&] {
+        const std::string live = run({"sessions", "--live"}).out;
+        return live.substr(std::min(live.find("└─ bob"), live.size())).contains("idle");
+    }));
+    terminal.type("\x03");
+    ASSERT_TRUE(terminal.shows("┃ later\n")) << terminal.screen();
+    ASSERT_TRUE(terminal.shows("Working (")) << terminal.screen();
+    terminal.type("\x03");
+    EXPECT_EQ(terminal.wait_for_end(), 0);
+    EXPECT_TRUE(terminal.screen().contains("It comes back when you reopen")) << terminal.screen();
+}
+
 // Else they would rewrite it twice.
 TEST_F(Hooks, APromptThatNobodyAnswersComesBackAsItWasTyped) {
     zelk.home.write(".zelk/settings.json", R"({"experimental":{"hooks":true}})");

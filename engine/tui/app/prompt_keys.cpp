@@ -71,13 +71,13 @@ void PromptKeys::interrupt() {
     if (face_.layers.menu_open()) return face_.layers.close_menus();
     AgentTab& tab = face_.agents.shown();
     if (stop_errand(face_)) return;
-    // What is being written goes first; the turn takes a key of its own.
-    const bool writes = !prompt().composer().empty();
-    if (tab.running() && writes) return prompt().set_text("");
-    if (now < exit_armed_until_) {
+    if (now < exit_armed_until_) {  // what stands there then came back, and does so again
         face_.exit.emplace();
         return;
     }
+    // What is being written goes first; the turn takes a key of its own.
+    const bool writes = !prompt().composer().empty();
+    if (tab.running() && writes) return prompt().set_text("");
     exit_armed_until_ = now + kExitWindowMs;
     tab.cancel();
     if (writes) prompt().set_text("");
