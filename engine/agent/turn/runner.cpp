@@ -263,7 +263,6 @@ Result<Ending> run(RunningTurn& turn, const PromptBegun& begun) {
         TRY(take_up_history(turn.session));
         std::optional<Ending> over = TRY(start_turn(turn, begun));
         if (over) return std::move(*over);
-        turn.host.report(TurnPhase::working);  // it is on disk: hooks may still hear what is read next
         return Steps(turn).run();
     } catch (const std::bad_alloc&) {
         return fail("OutOfMemory");
