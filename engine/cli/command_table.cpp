@@ -607,8 +607,7 @@ constexpr CommandSpec kCommands[] = {
          "tides list [--json]\n       zelk tides add <what to do> [--name N] [--folder DIR] [--model M] "
          "[--access read|edit|full] (--every 30m | --daily 08:00)\n       zelk tides rm|stop|pause|resume "
          "<id>\n       zelk tides access <id> read|edit|full\n       zelk tides due | start <id> | "
-         "finish <id> [--session S] [--status ok|failed]\n       zelk tides run <id> | serve   (Zelk app "
-         "binary only)",
+         "finish <id> [--session S] [--status ok|failed]\n       zelk tides run <id> | serve",
      .summary = "Run prompts on a schedule",
      .run = run_tides,
      .subcommands = kTides},

@@ -165,7 +165,7 @@ string commands_page() {
             page += fmt::format("### {}\n\n{}", section, rows);
     }
 
-    page += "## In the window\n\nCtrl+Shift+P finds these, and tasks and settings beside them.\n\n";
+    page += "## In the window\n\nCtrl+Shift+P finds these, tasks, and the pages of the settings.\n\n";
     Table window{"Command", "Key"};
     for (const app::Command& command : app::commands())
         if (command.offered != app::Command::never)
