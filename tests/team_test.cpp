@@ -184,6 +184,15 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
                                                update.contains(R"("agentWorks":false)");
                                     }),
               3);
+    client.forget_updates();
+    (void)client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
+    EXPECT_EQ(std::ranges::count_if(client.updates(),
+                                    [](const std::string& update) {
+                                        return update.contains("HTTP 400") &&
+                                               update.contains(R"("agentWorks":false)");
+                                    }),
+              3)
+        << "why, as it was told then";
     refused = false;
 
     go = false;

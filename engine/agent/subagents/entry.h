@@ -15,6 +15,7 @@ struct Team::Entry {
     std::optional<AgentSession> kept;                     // of one that sleeps and isn't saved
     std::shared_ptr<TurnHost> view;                       // who shows it
     std::optional<ChildOutcome> outcome;                  // of its last work
+    std::string failure;                                  // why that failed
     bool is_new = true, working = false, gone = false, stopped_by_user = false;
     bool held = false;   // somebody starts, stops or ends it
     unsigned asked = 0;  // calls into `agent` without holding it: it stays for them

@@ -273,6 +273,7 @@ void Team::end_work(Entry& entry, ChildOutcome outcome, const ChildFinish& finis
         post_report(entry.spawn, entry.id, entry.work_id, outcome, std::move(output), finish);
     std::lock_guard lock(mutex_);
     entry.outcome = outcome;
+    entry.failure = finish.failure;
     entry.working = entry.stopped_by_user = false;
     silent_ends_ += !finish.report;
     changed_.notify_all();
@@ -483,7 +484,8 @@ Texts Team::restore(sessions::LoadedSession& loaded) {
     std::lock_guard lock(mutex_);
     for (const sessions::ChildEntry& child : loaded.children) {
         // One of an earlier version has no data: it takes no messages.
-        if (child.spawn_data.empty() || sessions::read_child_finish(child.finish_data).closed) continue;
+        ChildFinish finish = sessions::read_child_finish(child.finish_data);
+        if (child.spawn_data.empty() || finish.closed) continue;
         const auto outcome = kLogged.find(child.outcome);
         if (outcome == ChildOutcome::lost) continue;  // there is nothing to go on with
         std::string name;
@@ -498,6 +500,7 @@ Texts Team::restore(sessions::LoadedSession& loaded) {
         entry->work_id = child.work_id;
         entry->spawn = *std::move(spawn);
         entry->outcome = outcome;
+        entry->failure = std::move(finish.failure);
         entry->is_new = false;
         entries_.push_back(std::move(entry));
     }
@@ -632,10 +635,10 @@ std::optional<Team::EndedWork> Team::end_of(const std::string& call_id) const {
     const auto found = std::ranges::find_if(
         entries_, [&](const EntryRef& entry) { return !entry->working && entry->spawn.call == call_id; });
     if (found == entries_.end() || !(*found)->outcome) return std::nullopt;
-    const std::string id = (*found)->id, work_id = (*found)->work_id;
+    const std::string id = (*found)->id, work_id = (*found)->work_id, failure = (*found)->failure;
     const std::string_view how = phase(*(*found)->outcome);
     lock.unlock();
-    return EndedWork{how, last_words(id, work_id).text};
+    return EndedWork{how, output_of({.text = last_words(id, work_id).text, .failure = failure})};
 }
 
 std::string Team::note() const {
