@@ -39,6 +39,8 @@ TEST_F(Doctor, NamesEachFaultAndItsFix) {
         std::string_view area, detail, fix, path, text;
         std::vector<std::string> environment = {};
     };
+    const auto refuses = *http::Server::start(
+        [](const http::ServerRequest&, http::Responder& out) { out.reply(401, {}, "{}"); });
     const std::string settings = ".zelk/settings.json";
     for (const Case& c : {
              Case{"config", "fail: ~/.zelk/settings.json is ignored: zelk can't read it as settings",
@@ -82,6 +84,13 @@ TEST_F(Doctor, NamesEachFaultAndItsFix) {
                  "start its server, or correct providers.mine.base_url in ~/.zelk/settings.json", settings,
                  R"({"provider":"mine","models":{"mine":"m"},"providers":{"mine":{"protocol":)"
                  R"("openai-chat-completions","base_url":"http://127.0.0.1:1/v1","auth":{"type":"none"}}}})"},
+             Case{"auth",
+                  "fail: Gateway did not list its models: 401",
+                  "zelk login",
+                  {},
+                  {},
+                  {"SORVANE_API_KEY=old",
+                   "ZELK_GATEWAY_BASE_URL=http://127.0.0.1:" + std::to_string(refuses->port())}},
              Case{"mcp", "no server was loaded: ~/.zelk/mcp.json isn't valid JSON: line 1, column 2: ",
                   "fix or remove ~/.zelk/mcp.json, then run zelk doctor mcp again", ".zelk/mcp.json", "{"},
              Case{"mcp", "fail: broken failed: ", "zelk mcp show broken", ".zelk/mcp.json",

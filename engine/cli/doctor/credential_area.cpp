@@ -144,7 +144,6 @@ void check_credential(const DoctorRun& run, DoctorFindings& findings) {
 
 // Asks the provider what it offers; the same list that people choose from.
 void check_models(const DoctorRun& run, DoctorFindings& findings) {
-    constexpr std::string_view kAgain = "run zelk doctor auth again in a minute";
     if (!run.settings || !run.credential.source) return;  // told already
     const config::Settings& settings = run.settings->settings;
     const ProviderRef ref = run.provider();
@@ -169,9 +168,10 @@ void check_models(const DoctorRun& run, DoctorFindings& findings) {
     if (!models) {
         const Error& error = models.error();
         if (error == "Cancelled") return void(findings.unfinished = true);
+        const bool refused = error == "HttpStatus" && (error.text == "401" || error.text == "403");
         return findings.fail("provider",
                              fmt::format("{} did not list its models: {}", name, error_notice(error)),
-                             std::string(kAgain));
+                             refused ? fix_for(ref.kind) : "run zelk doctor auth again in a minute");
     }
     findings.ok("provider", fmt::format("{} lists {}", name, counted(models->size(), "model")));
     check_model(run, name, *models, findings);
