@@ -472,6 +472,19 @@ TEST_F(Window, QueuesBehindATurnAndStops) {
     close();
 }
 
+// What a kill at this moment leaves in the store, once that has the draft.
+void copy_store(const test::TempFolder& home, const std::string& draft) {
+    EXPECT_TRUE(
+        test::until([&] { return !background::AppStore::open(home / ".zelk")->draft(draft).empty(); }));
+    const std::string copy = "VACUUM INTO '" + home / "kept.db" + "'";
+    EXPECT_TRUE(background::Database::open(home / ".zelk/zelk.db")->run(copy.c_str()));
+}
+void restore_store(const test::TempFolder& home) {
+    const std::string store = home / ".zelk/zelk.db";
+    for (const char* beside : {"-wal", "-shm"}) ::unlink((store + beside).c_str());
+    ASSERT_EQ(::rename((home / "kept.db").c_str(), store.c_str()), 0);
+}
+
 TEST_F(Window, KeepsWhatWaitsWhenItClosesOrIsKilled) {
     open();
     ASSERT_TRUE(until_ready());
@@ -481,19 +494,11 @@ TEST_F(Window, KeepsWhatWaitsWhenItClosesOrIsKilled) {
     submit_composer_message(*app, "and then");
     composer_edited(*app, "half a");
     ASSERT_TRUE(until([&] { return transcript().ends_with("A:Slowly|"); }));
-    // What a kill at this moment leaves in the store.
-    const std::string left = home / ".zelk/zelk.db", kept = home / "kept.db";
-    ASSERT_TRUE(test::until(
-        [&] { return !background::AppStore::open(home / ".zelk")->draft(thread_draft(id)).empty(); }));
-    const std::string copy = "VACUUM INTO '" + kept + "'";
-    ASSERT_TRUE(background::Database::open(left)->run(copy.c_str()));
+    copy_store(home, thread_draft(id));
     close();
 
     for (const bool killed : {false, true}) {
-        if (killed) {
-            for (const char* beside : {"-wal", "-shm"}) ::unlink((left + beside).c_str());
-            ASSERT_EQ(::rename(kept.c_str(), left.c_str()), 0);
-        }
+        if (killed) restore_store(home);
         open();
         ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
         select_thread(*app, id);
@@ -541,12 +546,22 @@ TEST_F(Window, APromptThatNoEngineHeardComesBack) {
     const auto root = Folder::open(checkpoints_root(), Folder::Mode::any, true);
     auto lock = FileLock::take(*root, checkpoint_store_name(work, work, false) + ".lock", Deadline());
     submit_composer_message(*app, "and else?");  // it waits for the files
+    const std::string id = shown().id;
+    copy_store(home, "unheard:" + id);
     kill(shown().connection->pid(), SIGKILL);
     ASSERT_TRUE(until([&] { return !shown().running; }));
     lock = fail("");
     reconnect(*app);
     ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
     EXPECT_EQ(transcript(), "U:what must I buy?|A:Milk.|");
+    EXPECT_EQ(app->composer.text, "and else?");
+    close();
+
+    restore_store(home);
+    open();
+    ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+    select_thread(*app, id);
+    ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
     EXPECT_EQ(app->composer.text, "and else?");
     close();
 }

@@ -124,6 +124,7 @@ void add_to_draft(App& app, const std::string& draft, const DraftParts& added) {
 
 std::string thread_draft(std::string_view id) { return "thread:" + std::string(id); }
 std::string queue_draft(std::string_view id) { return "queue:" + std::string(id); }
+std::string unheard_draft(std::string_view id) { return "unheard:" + std::string(id); }
 std::string commit_draft(std::string_view draft) { return "commit:" + std::string(draft); }
 
 void attach_file(App& app, std::string absolute_path) {

@@ -28,6 +28,7 @@ std::string composer_draft(
     const App& app);  // the same for the composer as it is now; new tasks of a folder share one
 std::string thread_draft(std::string_view id);      // where the store keeps what was typed in a thread
 std::string queue_draft(std::string_view id);       // …and what waits there
+std::string unheard_draft(std::string_view id);     // …and what its turn began with
 std::string commit_draft(std::string_view draft);   // …and the message to commit its changes with
 const std::string& current_folder(const App& app);  // of the shown thread, else where a new task works
 

@@ -69,7 +69,8 @@ void forget_task(App& app, const std::string& id) {
         }
         edit.set_pref(turn_times_pref(id), "");
     });
-    for (std::string key : {thread_draft(id), queue_draft(id), commit_draft(thread_draft(id))})
+    for (std::string key :
+         {thread_draft(id), queue_draft(id), unheard_draft(id), commit_draft(thread_draft(id))})
         app.backstage->store.save_draft(std::move(key), "");
 }
 

@@ -76,16 +76,18 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
 }
 
 // A prompt whose engine died before it had kept it: it goes first when others wait, else back to where it was
-// written.
+// written. Of a window that was killed its words are left.
 void take_unheard(App& app, ThreadState& thread) {
+    background::AppStore& store = app.backstage->store;
     auto unheard = app.backstage->unheard_prompts.extract(thread.id);
-    if (!unheard) return;
-    QueuedPrompt& prompt = unheard.mapped();
+    QueuedPrompt prompt =
+        unheard ? std::move(unheard.mapped()) : QueuedPrompt{.typed = store.draft(unheard_draft(thread.id))};
+    store.save_draft(unheard_draft(thread.id), "");
+    if (!unheard && prompt.typed.empty()) return;
     if (const UserMessage* last = last_user_message(thread); last && last->text.contains(prompt.typed))
         return;
-    const std::string written = thread.id == app.current_thread_id
-                                    ? app.composer.text
-                                    : app.backstage->store.draft(thread_draft(thread.id));
+    const std::string written =
+        thread.id == app.current_thread_id ? app.composer.text : store.draft(thread_draft(thread.id));
     if (!thread.queued_prompts.empty())
         thread.queued_prompts.push_front(std::move(prompt));
     else if (!written.contains(prompt.typed))

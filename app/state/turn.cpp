@@ -166,6 +166,7 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     thread.rerouted = false;
     thread.stopped_ms = 0;
     thread.unheard = prompt;
+    app.backstage->store.save_draft(unheard_draft(thread.id), prompt.typed);
     note_queue(app, thread.id);  // it may have waited there
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
@@ -219,7 +220,10 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     }
     thread.unrecorded =
         is_lost && (thread.unrecorded || count_user_messages(thread, thread.turn_start_index) == 0);
-    if (reply || reply.error() != "EngineDisconnected") thread.unheard.reset();
+    if (reply || reply.error() != "EngineDisconnected") {
+        thread.unheard.reset();
+        app.backstage->store.save_draft(unheard_draft(thread.id), "");
+    }
     finish_turn_checkpoint(app, thread, reply || has_output(thread));
     thread.running = false;
     thread.last_turn = !completed ? LastTurn::failed : stopped ? LastTurn::stopped : LastTurn::completed;
