@@ -194,6 +194,9 @@ TEST_F(Interactive, SessionsAreNamedByAModelOrThePerson) {
     EXPECT_TRUE(zelk->shows("nothing to name yet: send a message first")) << zelk->screen();
     zelk->type("hi\r");
     EXPECT_TRUE(zelk->shows("Bought.")) << zelk->screen();
+    zelk->type("/exit\r");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+    zelk = start({"--continue"});
     zelk->type("buy milk and bread please\r");
     EXPECT_TRUE(zelk->shows("  Milk and bread")) << zelk->screen();
     zelk->type("/rename\r");

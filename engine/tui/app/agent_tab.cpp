@@ -68,7 +68,7 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
     store_ = session.store;
     queue_.open(agent_, store_);
     session_id_ = session.setup.session_id;
-    title_ = prepared.loaded.title;
+    title_ = agent::names_nothing(prepared.loaded.title) ? std::string() : prepared.loaded.title;
     model_ = session.route.model;
     used_ = !session.dialogue.history.empty();
     turns_ = static_cast<size_t>(std::ranges::count_if(
