@@ -617,7 +617,8 @@ TEST_F(Acp, APictureHasAFileForTheModel) {
 TEST_F(Acp, GetsATitleFromAModel) {
     ModelServer titles([](const test::ModelRequest& request) {
         if (!request.system.starts_with("Generate a short title")) return ModelAnswer{.text = "Bought."};
-        EXPECT_EQ(request.prompt, "please buy some milk and bread") << "what is attached may be long";
+        EXPECT_EQ(request.prompt, "please buy\nFile: file:///list.txt\nfor my mother")
+            << "a file may be long";
         return ModelAnswer{.text = "**Milk and bread**"};
     });
     use_model(zelk.home, titles.url("/v1"), R"("session_titles":true,)");
@@ -628,8 +629,9 @@ TEST_F(Acp, GetsATitleFromAModel) {
     EXPECT_EQ(titles.requests().size(), 1u) << "a command is no prompt";
     (void)client.request("session/prompt",
                          R"({"sessionId":")" + session +
-                             R"(","prompt":[{"type":"resource_link","uri":"file:///list.txt"},)"
-                             R"({"type":"text","text":"please buy some milk and bread"}]})");
+                             R"(","prompt":[{"type":"text","text":"please buy"},{"type":"resource",)"
+                             R"("resource":{"uri":"file:///list.txt","text":"milk, and bread"}},)"
+                             R"({"type":"text","text":"for my mother"}]})");
     client.wait_for(R"("title":"Milk and bread")");
     EXPECT_TRUE(client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})")
                     .starts_with("{"));

@@ -27,17 +27,23 @@ void take(ServerState& server, const std::string& session_id, const std::string&
 void name_session(ServerState& server, ActiveSession& session, json::Value prompt) {
     session.host.on_passed = {};
     if (session.naming.running()) return;
-    std::string typed;  // beside what is attached, which may be long
-    for (json::Value block : prompt.items())
+    std::string typed;  // what is attached names nothing by itself
+    Texts files;        // and may be long
+    for (json::Value block : prompt.items()) {
         if (block["type"].text() == "text") typed += block["text"].text();
+        if (const auto file = block["resource"]["text"].text(); !file.empty())
+            files.push_back("\n" + std::string(file));
+    }
     if (!agent::wants_title(*session.agent(), typed)) return;
     // What a hook has refused no model reads, and what never began names nothing.
-    session.host.on_passed = [&server, &session, typed, first = agent::opening_prompt(*session.agent(), {}),
+    session.host.on_passed = [&server, &session, files, first = agent::opening_prompt(*session.agent(), {}),
                               provider = session.agent()->route.provider,
                               settings = session.agent()->settings->now(),
                               model = session.agent()->route.model](const std::string& words) {
         auto work = [=, &server, id = session.id(), cancel = session.closing] {
-            const std::string& text = words.contains(typed) ? typed : words;  // hooks may have changed them
+            std::string text = words;
+            for (const std::string& file : files)
+                if (const size_t at = text.find(file); at != text.npos) text.erase(at, file.size());
             auto title =
                 agent::suggest_title(*provider, settings->settings, {.model = model, .text = text}, cancel);
             server.queue.post([&server, id, first = first.empty() ? words : first, title = std::move(title)] {
