@@ -39,8 +39,10 @@ TEST_F(Doctor, NamesEachFaultAndItsFix) {
         std::string_view area, detail, fix, path, text;
         std::vector<std::string> environment = {};
     };
-    const auto refuses = *http::Server::start(
-        [](const http::ServerRequest&, http::Responder& out) { out.reply(401, {}, "{}"); });
+    const auto refuses = *http::Server::start([](const http::ServerRequest& request, http::Responder& out) {
+        const bool google = request.target.starts_with("/v1beta");
+        out.reply(google ? 400 : 401, {}, R"({"error":{"status":"INVALID_ARGUMENT"}})");
+    });
     const std::string settings = ".zelk/settings.json";
     for (const Case& c : {
              Case{"config", "fail: ~/.zelk/settings.json is ignored: zelk can't read it as settings",
@@ -91,6 +93,13 @@ TEST_F(Doctor, NamesEachFaultAndItsFix) {
                   {},
                   {"SORVANE_API_KEY=old",
                    "ZELK_GATEWAY_BASE_URL=http://127.0.0.1:" + std::to_string(refuses->port())}},
+             Case{"auth",
+                  "fail: Google did not list its models: HTTP 400",
+                  "set GEMINI_API_KEY",
+                  settings,
+                  R"({"provider":"google"})",
+                  {"GEMINI_API_KEY=wrong",
+                   "ZELK_TEST_GEMINI_BASE_URL=http://127.0.0.1:" + std::to_string(refuses->port())}},
              Case{"mcp", "no server was loaded: ~/.zelk/mcp.json isn't valid JSON: line 1, column 2: ",
                   "fix or remove ~/.zelk/mcp.json, then run zelk doctor mcp again", ".zelk/mcp.json", "{"},
              Case{"mcp", "fail: broken failed: ", "zelk mcp show broken", ".zelk/mcp.json",

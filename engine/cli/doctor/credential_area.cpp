@@ -18,7 +18,9 @@
 #include "engine/config/mods/installed.h"
 #include "engine/config/provider_keys.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/auth/pasted_key.h"
 #include "engine/providers/direct/connection_request.h"
+#include "engine/providers/model_catalogue.h"
 
 namespace zelk::cli {
 namespace {
@@ -164,14 +166,16 @@ void check_models(const DoctorRun& run, DoctorFindings& findings) {
             check_server(run, *connection, (*credential)->token, findings);
         return;
     }
-    const auto models = provider->load_models(**credential, run.cancel, run.until);
+    auto models = provider->load_models(**credential, run.cancel, run.until);
+    // Some offer what is known of them when their list doesn't come.
+    if (Error last = providers::last_list_error(**credential); models && !last.name.empty())
+        models = std::unexpected(std::move(last));
     if (!models) {
         const Error& error = models.error();
         if (error == "Cancelled") return void(findings.unfinished = true);
-        const bool refused = error == "HttpStatus" && (error.text == "401" || error.text == "403");
-        return findings.fail("provider",
-                             fmt::format("{} did not list its models: {}", name, error_notice(error)),
-                             refused ? fix_for(ref.kind) : "run zelk doctor auth again in a minute");
+        return findings.fail(
+            "provider", fmt::format("{} did not list its models: {}", name, error_notice(error)),
+            providers::is_key_refusal(error) ? fix_for(ref.kind) : "run zelk doctor auth again in a minute");
     }
     findings.ok("provider", fmt::format("{} lists {}", name, counted(models->size(), "model")));
     check_model(run, name, *models, findings);

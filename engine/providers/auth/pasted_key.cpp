@@ -8,6 +8,12 @@
 
 namespace zelk::providers {
 
+// Google calls a wrong key an invalid argument; that request has no other.
+bool is_key_refusal(const Error& list_error) {
+    return is_one_of(list_error.text,
+                     {"401", "403", "HTTP 400 INVALID_ARGUMENT", "HTTP 401 UNAUTHENTICATED"});
+}
+
 config::KeyCheck check_pasted_key(config::PastedKey kind, const Secret& key, const config::Settings& settings,
                                   const Cancel& cancel) {
     using enum config::KeyCheck;
@@ -18,11 +24,7 @@ config::KeyCheck check_pasted_key(config::PastedKey kind, const Secret& key, con
                : ask_gateway_models({.source = CredentialSource::stored_key, .token = key}, settings, cancel);
     if (models) return accepted;
     trace("auth", "the key: {} {}", models.error().name, models.error().text);
-    // Google calls a wrong key an invalid argument; that request has no other.
-    return is_one_of(models.error().text,
-                     {"401", "403", "HTTP 400 INVALID_ARGUMENT", "HTTP 401 UNAUTHENTICATED"})
-               ? refused
-               : unknown;
+    return is_key_refusal(models.error()) ? refused : unknown;
 }
 
 }  // namespace zelk::providers
