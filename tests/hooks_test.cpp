@@ -327,18 +327,22 @@ TEST_F(Hooks, APromptWhoseTurnHasBegunIsNotBackAsWell) {
     write_hooks(
         hook("UserPromptSubmit", "",
              "grep -q second && touch begun && exec sleep 60; until test -e go; do sleep 0.05; done"));
-    Terminal terminal(command({}), {});
-    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
-    terminal.type("first\r");
-    ASSERT_TRUE(terminal.shows("┋ first")) << terminal.screen();
-    terminal.type("second\r");
-    ASSERT_TRUE(terminal.shows("┋ second")) << terminal.screen();
-    zelk.home.write("clone/go", "");
-    wait_for_hook();
-    terminal.hang_up();
-    (void)terminal.wait_for_end();
-    Terminal again(command({"--continue"}), {});
-    EXPECT_TRUE(again.shows("─\n┃ second\n")) << again.screen();
+    for (const bool hangs_up : {true, false}) {
+        ::unlink((zelk.home / "clone/go").c_str());
+        Terminal terminal(command({}), {});
+        ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+        terminal.type("first\r");
+        ASSERT_TRUE(terminal.shows("┋ first")) << terminal.screen();
+        terminal.type("second\r");
+        ASSERT_TRUE(terminal.shows("┋ second")) << terminal.screen();
+        zelk.home.write("clone/go", "");
+        wait_for_hook();
+        hangs_up ? terminal.hang_up() : terminal.type("\x03\x03");
+        (void)terminal.wait_for_end();
+        EXPECT_TRUE(hangs_up || terminal.screen().contains("zelk --resume")) << terminal.screen();
+        Terminal again(command({"--continue"}), {});
+        EXPECT_TRUE(again.shows("─\n┃ second\n")) << again.screen();
+    }
 }
 
 // Nothing is put into what somebody writes.

@@ -52,6 +52,7 @@ public:
 
     Result<Ending> run() {
         if (MaybeEnding ending = TRY(ask_again())) return std::move(*ending);
+        memory_.output.report(TurnPhase::working);  // hooks may take long to hear what it reads first
         for (;;) {
             turn_.tell({.kind = Moment::Kind::step_begins, .number = turn_.counts.steps + 1});
             MaybeEnding ending = TRY(step());
