@@ -27,6 +27,8 @@ constexpr int kDeepest = 32;
 constexpr size_t kMostStarts = 32;
 constexpr std::string_view kBlanks = " \t\n";
 
+bool is_before(const std::string& word) { return (find_program(word).is & Program::before) != 0; }
+
 class Reader {
 public:
     Reader(std::string_view text, ShellReading& out, int depth = 0)
@@ -39,10 +41,7 @@ public:
     void run() {
         while (at_ < text_.size()) {
             read_list();
-            if (at_ == text_.size()) break;
             ++at_;  // a closing bracket without its opening one
-            out_.simple = false;
-            sign(unsupported_shell);
         }
         if (reads_file_) sign(unsupported_input_redirect);  // where nothing else needs one
     }
@@ -87,9 +86,7 @@ private:
         const Texts& words = command.words;
         if (words.empty() && command.word == "esac") role_ = Role::runs;
         if (words.size() + 1 == command.case_ends && command.word == "in") role_ = Role::case_pattern;
-        if (command.word == "case" && std::ranges::all_of(words, [](const std::string& word) {
-                return (find_program(word).is & Program::before) != 0;
-            }))
+        if (command.word == "case" && std::ranges::all_of(words, is_before))
             command.case_ends = words.size() + 3;
     }
 
@@ -107,17 +104,17 @@ private:
         const Role around = std::exchange(role_, role);
         go_deeper();
         while (at_ < text_.size()) {
-            if (text_[at_] == ')') {
-                end_word(command);
-                if (role_ != Role::case_pattern) break;
-                out_.simple = false;
-                sign(unsupported_shell);
-                end_command(command);
-                role_ = Role::runs;
-                ++at_;
-            } else {
-                read_next(command, text_[at_]);
+            const char c = text_[at_];
+            if (c == '(' || c == ')' || c == '{' || c == '}') out_.simple = false, sign(unsupported_shell);
+            if (c != ')') {
+                read_next(command, c);
+                continue;
             }
+            end_word(command);
+            if (role_ != Role::case_pattern) break;
+            end_command(command);
+            role_ = Role::runs;
+            ++at_;
         }
         end_command(command);
         --depth_;
@@ -147,20 +144,13 @@ private:
             case '>':
                 if (peek(1) != '(') return read_redirection(command, {});
                 break;
-            case '(': {  // a group, a list, or what stands between a function's name and its body
-                out_.simple = false;
-                sign(unsupported_shell);
+            case '(':  // a group, a list, or what stands between a function's name and its body
                 if (role_ == Role::case_pattern && !command.in_word) return void(++at_);  // "(a)" is "a)"
+                if (command.word.ends_with('=') || contains(command.words, "=~"))
+                    return read_nested(Role::value);  // the command goes on behind it
                 if (peek(1) == ')') command.role = Role::function_name;
-                const bool is_value = command.in_word && command.word.ends_with('=');
                 end_command(command);
-                return read_nested(is_value ? Role::value : Role::runs);
-            }
-            case '{':
-            case '}':
-                out_.simple = false;
-                sign(unsupported_shell);
-                break;
+                return role_ == Role::runs ? read_brackets() : read_nested(Role::value);
             default: break;
         }
         read_word_part(command, c);
@@ -186,7 +176,7 @@ private:
         if (command.words.empty() || joined == Joined::otherwise) sign(unsupported_shell);
         if (joined == Joined::by_and) sign(unsupported_shell, true);
         end_command(command);
-        if (c == ';' && (twice || next == '&')) role_ = Role::case_pattern;
+        if (c == ';' && (twice || next == '&') && role_ != Role::value) role_ = Role::case_pattern;
         command.joined = joined;
         at_ += 1 + twice;
     }
@@ -220,7 +210,7 @@ private:
             sign(unsupported_shell);
         else
             reads_file_ = true;
-        const bool document = arrows == "<<" && !in_arithmetic_;
+        const bool document = arrows == "<<" && role_ != Role::value;
         if (peek() == '&' || peek() == '|' || (document && peek() == '-')) ++at_;
         command.skip = document          ? Command::Skip::delimiter
                        : arrows == "<<<" ? Command::Skip::document
@@ -260,12 +250,22 @@ private:
     }
 
     void read_nested(Role role = Role::runs) {
-        const bool around = in_arithmetic_;
-        if (peek(1) == '(') in_arithmetic_ = true;
         ++at_;
         read_list(role);
         if (at_ < text_.size()) ++at_;
-        in_arithmetic_ = around;
+    }
+
+    // "((a + 1))" only counts, but "((a); b)" starts both.
+    void read_brackets() {
+        if (peek(1) != '(') return read_nested();
+        const size_t first = out_.commands.size();
+        ++at_;
+        read_nested(Role::value);
+        if (peek() == ')') return void(++at_);
+        for (size_t i = first; i < out_.commands.size(); ++i)
+            if (out_.commands[i].role == Role::value) out_.commands[i].role = Role::runs;
+        read_list();
+        at_ = std::min(at_ + 1, text_.size());
     }
 
     void read_word_part(Command& command, char c) {
@@ -357,7 +357,7 @@ private:
         if (c == '$' && peek() == '{') return read_parameter(word, quoted);
         if (c == '$' && peek() != '(') return read_name(word);
         word += "{}";
-        c == '$' ? read_nested() : read_backquoted(quoted);
+        c == '$' ? read_brackets() : read_backquoted(quoted);
     }
 
     void read_name(std::string& word) {
@@ -418,7 +418,6 @@ private:
     size_t at_ = 0;
     Role role_ = Role::runs;  // of the next command
     bool reads_file_ = false;
-    bool in_arithmetic_ = false;       // where "<<" moves bits
     std::vector<Document> documents_;  // that the next line begins
 };
 
@@ -468,7 +467,7 @@ std::vector<Texts> other_ways(Words words) {
 
 // What may stand between "env" or "timeout" and the program.
 bool is_setting(std::string_view word) {
-    return word.empty() || word[0] == '-' || is_digit(word[0]) || is_assignment(word);
+    return word.empty() || word[0] == '-' || is_digit(word[0]) || word.find_first_of("=$") != word.npos;
 }
 
 // Of "-0", "-n1", "--all=1" and "--" the next word is none.
@@ -489,20 +488,24 @@ void add_line(const std::string& line, std::vector<Texts>& out, int depth) {
 // Adds what a program may start that has a command behind the first word: more rather than less. Where it is
 // certain which one, that is returned instead.
 Words add_behind(Words words, const Program& program, std::vector<Texts>& out, int depth) {
-    bool begins = !(program.is & Program::later);  // only settings stand before this word
+    const bool later = program.is & Program::later;
+    bool begins = true;  // the program may be this word, and what follows its arguments
     for (size_t i = 1; i < std::min(words.size(), kMostStarts); ++i) {
         const std::string &word = words[i], &before = words[i - 1];
         const Words rest = words.subspan(i);
+        if (is_listed(program.valued, word) || is_listed(program.valued_on_cards, word)) {
+            ++i;
+            continue;
+        }
         // An argument may be a whole command line: sh -c "rm x".
         const bool is_line = before.starts_with('-') && before.contains('c');
         if (depth > 0 && (is_line || word.find_first_of(" \t\n;'\"\\") != word.npos))
             add_line(word, out, depth - 1);
-        if (begins && !is_setting(word) && (i == 1 || !may_take_value(before))) return rest;
+        if (!later && begins && !is_setting(word) && (i == 1 || !may_take_value(before))) return rest;
         out.emplace_back(rest.begin(), rest.end());
         if (begins && rest.size() == 1) out.push_back({word, ""});
         std::ranges::move(other_ways(rest), std::back_inserter(out));
-        begins = begins && (is_setting(word) || is_listed(program.valued, before) ||
-                            is_listed(program.valued_on_cards, before));
+        begins = later || (begins && is_setting(word));
     }
     return {};
 }
@@ -543,7 +546,6 @@ void add_started(Words words, std::vector<Texts>& out, int depth) {
 
 // Of "do echo -n 'rm x'" it is "rm x".
 std::string said_by(Words words) {
-    const auto is_before = [](const std::string& word) { return find_program(word).is & Program::before; };
     while (words.size() > 1 && is_before(words[0])) words = words.subspan(1);
     words = words.subspan(1);
     while (!words.empty() && words[0].starts_with('-')) words = words.subspan(1);

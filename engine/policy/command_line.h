@@ -87,8 +87,7 @@ private:
 bool is_plain_command(std::string_view text, bool is_pattern = false);
 
 // What a shell makes of the braces of a word: of "a{b,c}" it is "ab" and "ac". What else they may stand for
-// is a
-// "*".
+// is a "*".
 Texts written_out(std::string word);
 
 std::string_view program_name(std::string_view word);  // "rm" of "/bin/rm"

@@ -188,17 +188,40 @@ TEST(Judge, DeniesWhatOthersStart) {
                                            {"bash", "git push *", Rule::deny},
                                            {"bash", "make *", Rule::deny},
                                            {"bash", "cat *", Rule::deny}});
-    for (std::string_view command :
-         {"git push", "sudo git push", "git -C x push", "make", "cd x && make", "CC=gcc /usr/bin/make",
-          "for d in a b; do make; done", "if ! timeout -s KILL 5 make; then ls; fi", "sudo -u x make",
-          "bash -lc make", "python3 -m make", "find . -exec ls ';' -exec make ';'", "ls | xargs -0 cat",
-          "while true; do echo make | sh; done", "(case x in x) true;; esac; make)",
-          "echo \"$(case x in (a|b) ls;; *) make;; esac)\"", "x=$((1 << 2))\nmake"})
+    for (std::string_view command : {"git push",
+                                     "sudo git push",
+                                     "git -C x push",
+                                     "make",
+                                     "cd x && make",
+                                     "CC=gcc /usr/bin/make",
+                                     "for d in a b; do make; done",
+                                     "if ! timeout -s KILL 5 make; then ls; fi",
+                                     "sudo -u x make",
+                                     "timeout ${T}s make",
+                                     "bash -lc make",
+                                     "python3 -m make",
+                                     "find . -exec ls ';' -exec make ';'",
+                                     "ls | xargs -0 cat",
+                                     "while true; do echo make | sh; done",
+                                     "(case x in x) true;; esac; make)",
+                                     "echo \"$(case x in (a|b) ls;; *) make;; esac)\"",
+                                     "x=$((1 << 2))\nmake",
+                                     "function f { make; }; f",
+                                     "ssh -p 22 host make",
+                                     "flock -n /tmp/l make",
+                                     "tmux new -d -s x make",
+                                     "strace -f -o log make",
+                                     "echo $((ls); make)",
+                                     "case $x in @(a|b)) make;; esac",
+                                     "for ((;;)); do make; done"})
         EXPECT_EQ(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
     for (std::string_view command :
          {"sudo apt install make gcc", "make() { ls; }", "case x in a) ls;; b|make) ls;; esac", "git pushx",
           "git commit -m $(cat <<E\nx\nE\n)", "command -v make", "timeout 5 grep make x",
-          "ls | xargs -n1 grep make", "find . -name make -type f", "tools=(make gcc)", "ls | cat"})
+          "ls | xargs -n1 grep make", "find . -name make -type f", "tools=(make gcc)", "ls | cat",
+          "sudo -u make ls", "tmux attach -t make", "echo $((make + 1)) $(((make) * 2))",
+          "[[ $x =~ ^(a|make)$ ]]", "for ((make=0; make < 3; )); do ls; done",
+          "case $x in @(a|make)) ls;; esac"})
         EXPECT_NE(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
     // Text for a program is no command; what can't be told isn't allowed either.
     EXPECT_EQ(judged(shell("cat <<E\nrm x\nE"), permissions).decision, Decision::ask);

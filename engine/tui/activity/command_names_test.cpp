@@ -23,6 +23,8 @@ TEST(CommandNames, SayWhatALineRuns) {
              Case{"make |& tee log", "make, tee"},
              Case{"bash -lc 'git status && git diff'", "git status, git diff"},
              Case{"for f in a b; do echo $f; done", "echo"},
+             Case{"for ((i = 0; i < 3; i++)); do echo $((i * 2)); done", "echo"},
+             Case{"[[ $x =~ ^(a|b)$ ]] && ls", "ls"},
              Case{"python3 ./scripts/gen.py --fast", "python3 gen.py"},
              Case{"./run.sh", "./run.sh"},
              Case{"sudo -u root rm x", "rm"},
