@@ -1,9 +1,6 @@
 #include "base/text/redaction/key_values.h"
 
-#include <string.h>
-
 #include <algorithm>
-#include <cerrno>
 #include <optional>
 
 #include "base/json/json.h"
@@ -35,7 +32,7 @@ bool is_token_key(std::string_view key) {
 
 // "new_password", "user.password", "userPassword"
 bool has_words(std::string_view name) {
-    if (name.find_first_of("0123456789") != name.npos) return false;
+    if (std::ranges::any_of(name, is_digit)) return false;
     for (size_t at = 1; at + 1 < name.size(); ++at)
         if (std::string_view("_.:").contains(name[at]) || (is_upper(name[at]) && is_lower(name[at - 1])))
             return true;
@@ -64,15 +61,13 @@ size_t value_end(std::string_view text, size_t at, std::string_view quote) {
     return std::min(at, text.size());
 }
 
-// What stands before it in its line, or the end of that; also in the lines above. A line end may be written
-// out.
-std::string_view line_before(std::string_view text, size_t at, int lines = 1) {
+// What stands before it in its line, or the end of that. A line end may be written out.
+std::string_view line_before(std::string_view text, size_t at) {
     constexpr size_t kFar = 1024;
-    const std::string_view before = text.substr(at - std::min(at, kFar), std::min(at, kFar));
-    size_t start = before.size();
-    for (; start > 0; --start)
-        if ((before[start - 1] == '\n' || before.substr(0, start).ends_with("\\n")) && --lines == 0) break;
-    return before.substr(start);
+    std::string_view line = text.substr(at - std::min(at, kFar), std::min(at, kFar));
+    line.remove_prefix(line.rfind('\n') + 1);
+    const size_t written = line.rfind("\\n");
+    return written == line.npos ? line : line.substr(written + 2);
 }
 
 // Whether the name behind it ends a path, as in "images/my-secret:latest".
@@ -81,14 +76,10 @@ bool is_in_path(std::string_view before) {
     return before.ends_with('/');
 }
 
-size_t line_end(std::string_view text, size_t at) {
-    return std::min({text.find('\n', at), text.find("\\n", at), text.size()});
-}
-
 // What a value is part of, up to the end of its line or of the text that the line stands in: `echo "token =
-// x;"`.
+// x"`.
 std::string_view line_from(std::string_view text, size_t at, std::string_view before) {
-    std::string_view line = text.substr(at, line_end(text, at) - at);
+    std::string_view line = text.substr(at, std::min(text.find('\n', at), text.find("\\n", at)) - at);
     for (const char quote : {'"', '\''})
         if (std::ranges::count(before, quote) % 2) line = line.substr(0, line.find(quote));
     return trim(line, " \t\r\\");
@@ -97,71 +88,36 @@ std::string_view line_from(std::string_view text, size_t at, std::string_view be
 // Up to the next blank, without the signs that end a list or a statement. Behind "TOKEN=word;" may stand a
 // command.
 size_t word_end(std::string_view text, size_t at, std::string_view separator) {
-    const size_t end =
-        std::min(text.find_first_of(separator == "=" ? " \t\r;" : " \t\r", at), line_end(text, at));
-    return std::max(text.find_last_not_of(",;)]}", end - 1) + 1, at);
+    const std::string_view ends = separator == "=" ? " \t\r\n;" : " \t\r\n";
+    size_t end = at;
+    while (end < text.size() && !ends.contains(text[end]) && !text.substr(end).starts_with("\\n")) ++end;
+    while (end > at && std::string_view(",;)]}").contains(text[end - 1])) --end;
+    return end;
 }
 
-// Whether what stands there is code, where a text would have quotes: "args[2]", "&Secret{}", "next2;".
-// `rest`: the line from the value on.
+// Whether a value without quotes is code or begins a sentence: "args[2]", "next()", "Permission denied". A
+// secret is one word, and has digits or ends its line. `rest`: the line from the value on.
 bool is_code(std::string_view key, std::string_view separator, std::string_view rest) {
     const bool is_spaced = separator.ends_with(' '), is_statement = is_spaced && separator.contains('=');
-    if (rest.ends_with(" {") || (is_statement && rest.find(';') == rest.size() - 1)) return true;
+    if (is_statement && (rest.ends_with(',') || rest.find(';') == rest.size() - 1)) return true;
     const size_t start = is_spaced ? std::min(rest.find_first_not_of("&*@!-$"), rest.size()) : 0;
-    const size_t end = name_end(rest.substr(start));
-    const std::string_view name = rest.substr(start, end);
-    std::string_view behind = rest.substr(start + end);
-    if (behind.starts_with("->") && end > 0) return true;
-    if (behind.starts_with("!(") || behind.starts_with("![")) behind.remove_prefix(1);  // vec![0]
+    const std::string_view name = rest.substr(start, name_end(rest.substr(start))),
+                           behind = rest.substr(start + name.size());
     const size_t bracket = behind.empty() ? behind.npos : std::string_view("([{<").find(behind[0]);
-    if (bracket != behind.npos && (is_spaced || end > 0)) {
+    if (bracket != behind.npos && (is_spaced || !name.empty())) {
         const size_t close = behind.find(")]}>"[bracket]);
-        if (close == behind.npos) return std::string_view("([{,`").contains(behind.back());
+        if (close == behind.npos) return std::string_view("([{,").contains(behind.back());
         const bool is_type = is_spaced && behind.starts_with('[');  // map[string]int{}
         return is_type || close + 1 == behind.size() || !is_letter_or_digit(behind[close + 1]);
     }
-    const size_t blank = std::min(behind.find(' '), behind.size());
-    if (name.empty() || behind.find_first_not_of(",;)}]:") < blank) return false;
-    const std::string_view next = behind.substr(std::min(behind.find_first_not_of(' '), behind.size()));
-    if (is_statement && blank == 0 && !next.empty() && std::string_view("+-*/|&<>=?").contains(next[0]))
-        return true;
-    const bool ends = blank > 0 || next.starts_with('=');
-    if (is_statement && ends && (name.starts_with("0x") || std::ranges::all_of(name, is_digit))) return true;
-    if (is_drawn(name)) return false;
-    if (separator == ":= " || (separator == ":" && is_token_key(key))) return true;
-    // Of passwords, too, "options.Name" and "&name," are none.
-    const bool is_member = name.find('.') < name.size() - 1 &&
-                           std::ranges::any_of(name, [](char c) { return is_upper(c) || c == '_'; });
-    return (is_token_key(key) || is_member || (start > 0 && ends)) && (separator == "= " || ends);
-}
-
-// Whether it says something: of a file ("cat: secret: Permission denied"), a place in it ("token.cpp:12:5"),
-// or what the key is ("password: The new one").
-bool is_message(std::string_view key, std::string_view separator, std::string_view rest,
-                std::string_view value) {
-    if (!separator.starts_with(':')) return false;
-    const size_t number = std::min(rest.find_first_not_of("0123456789"), rest.size());
-    if (separator == ":" && number > 0 && rest.substr(number).starts_with(':')) return true;
-    const auto is_foreign = [](char c) { return static_cast<unsigned char>(c) >= 0x80; };
-    const auto is_small = [&](char c) { return is_lower(c) || is_foreign(c); };
-    const bool is_word = is_token_key(key)
-                             ? !is_drawn(value)
-                             : !is_lower(value[0]) && std::ranges::all_of(value.substr(1), is_small);
-    const std::string_view next = rest.substr(std::min(value.size(), rest.size()));
-    if (is_word && next.size() > 1 && next[0] == ' ' && (is_letter(next[1]) || is_foreign(next[1])))
-        return true;
-    if (rest.starts_with("command not found") || rest.starts_with("not found")) return true;
-    for (int code = EPERM; code <= ELOOP; ++code)
-        if (rest.starts_with(::strerrordesc_np(code))) return true;
-    return false;
-}
-
-// "unexpected token: foo" is about a program's text: within a sentence, and nothing that was drawn.
-bool is_plain_token(std::string_view before, std::string_view key, std::string_view value) {
-    const size_t last = before.find_last_not_of(' ');
-    return last != before.npos &&
-           (is_word_byte(before[last]) || std::string_view(":/.").contains(before[last])) &&
-           equal_ignoring_case(key, "token: ") && !is_drawn(value);
+    const std::string_view word = rest.substr(0, rest.find(' ')), next = trim(rest.substr(word.size()));
+    if (is_drawn(word)) return false;
+    if (word.ends_with(':') || (is_token_key(key) && separator != "=")) return true;
+    if (!is_spaced || name.empty() || std::ranges::any_of(word, is_digit)) return false;
+    const bool is_member =
+        name.contains('.') && std::ranges::any_of(name, [](char c) { return is_upper(c) || c == '_'; });
+    const bool ends_line = next.empty() || next.starts_with('#') || word.ends_with(';');
+    return !ends_line || word.ends_with(',') || word.ends_with(')') || (is_statement && is_member);
 }
 
 // "token_type", "tokenizer", "password_file", "NOPASSWD" say something of secrets, but none.
@@ -176,8 +132,10 @@ bool is_about(std::string_view key) {
 
 // Besides sensitive keys: those whose values say it, and "pass", which may be a test's result, beside a user.
 bool may_hold_secret(std::string_view text, size_t at, std::string_view key) {
+    constexpr size_t kFar = 64;
     return is_sensitive_key(key) || key == "auth" || key.ends_with("_KEY") ||
-           (key == "pass" && line_before(text, at, 2).contains("user"));
+           (at > 0 && text[at - 1] == ';' && equal_ignoring_case(key, "pwd")) ||  // Uid=me;Pwd=word
+           (key == "pass" && text.substr(0, at).substr(at - std::min(at, kFar)).contains("user"));
 }
 
 bool is_secret_of(std::string_view key, std::string_view value) {
@@ -304,7 +262,7 @@ bool is_everyday_value(std::string_view key, std::string_view value) {
     if (is_about(key)) return true;
     if (is_one_of(lower_ascii(value.substr(0, value.find(')'))),
                   {"null", "nil", "none", "undefined", "true", "false", "yes", "no", "on", "off", "string",
-                   "str", "await", "new", "async", "function", "return", "${{"}))
+                   "str", "int", "bool", "bytes"}))
         return true;
     constexpr size_t kShort = 4;  // "[", "[&", "?"
     if (value.size() < kShort && std::ranges::none_of(value, is_letter_or_digit)) return true;
@@ -313,7 +271,7 @@ bool is_everyday_value(std::string_view key, std::string_view value) {
     const std::string_view name = value.substr(0, end), behind = value.substr(end);
     if (name.empty()) return false;
     // "password = user.password", "apiKey: process.env.API_KEY", "password: newPassword"
-    return (behind.empty() || std::string_view(")&|").contains(behind[0])) &&
+    return (behind.empty() || std::string_view("),&|").contains(behind[0])) &&
            is_sensitive_key(last_name(name)) &&
            (has_words(name) || lower_ascii(key).ends_with(lower_ascii(last_name(name))));
 }
@@ -347,10 +305,11 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     start = separator->end + quote.size();
     constexpr size_t kFar = 256;  // says enough of it; the next key may stand just behind
     const std::string_view near = text.substr(0, start + kFar);
-    end = value_end(near, start, quote);
-    const bool is_whole_word = quote.empty() && before.find_first_of("\"'`([{<=,;") == text.npos;
-    if (is_whole_word && end < start + 2) end = word_end(near, start, sign);
-    const std::string_view value = text.substr(start, end - start);
+    const bool is_line = quote.empty() && before.find_first_of("\"'`([{<,;") == text.npos;
+    const auto end_in = [&](std::string_view part) {
+        return is_line ? word_end(part, start, sign) : value_end(part, start, quote);
+    };
+    const std::string_view value = near.substr(start, end_in(near) - start);
     if (value.size() < 2 || is_count(key, value) || is_about(key) || is_variable(value) ||
         !is_secret_of(key, value) || equal_ignoring_case(text.substr(start, kMask.size()), kMask))
         return std::nullopt;
@@ -359,16 +318,14 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     if (!quote.empty()) {
         const bool ends_text = key_quote.empty() && !is_letter_or_digit(value[0]) &&  // "Password: "
                                std::ranges::count(before, quote.back()) % 2;
-        return ends_text ? std::nullopt : std::optional(ValueSpan{start, value_end(text, start, quote)});
+        return ends_text ? std::nullopt : std::optional(ValueSpan{start, end_in(text)});
     }
     const std::string_view rest = line_from(near, start, before);
     // Functions, tests' results and lists have none.
     if (sign.starts_with("=>") || sign.starts_with(',') || key == "pass" || is_everyday_value(key, value) ||
-        is_code(key, sign, rest) || is_message(key, sign, rest, value) ||
-        is_plain_token(text.substr(0, at), text.substr(at, separator->end - at), value))
+        is_code(key, sign, rest))
         return std::nullopt;
-    return ValueSpan{
-        start, std::max(value_end(text, start, quote), is_whole_word ? word_end(text, start, sign) : 0)};
+    return ValueSpan{start, end_in(text)};
 }
 
 std::string redact_key_values(std::string_view text) {

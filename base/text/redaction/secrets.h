@@ -5,6 +5,9 @@
 #include <string_view>
 
 // Keys, passwords and tokens in text that is shown, recorded or sent on: command lines, output, errors, JSON.
+// Hidden wherever it stands: what its form gives away, as makers' keys, private keys and addresses with a
+// password. Behind a name or an option that says password, secret, token or key: what stands in quotes.
+// Without quotes, too, unless it reads as code or a sentence: code that is hidden would be edited wrongly.
 namespace zelk {
 
 struct SecretSpan {
