@@ -187,14 +187,13 @@ std::optional<SecretSpan> header_at(std::string_view text, size_t at) {
     // Its name may be a string of its own, as in JSON.
     const size_t name_end = at + rule.size();
     const size_t colon = std::min(text.find_first_not_of("\\\"'", name_end), text.size());
-    if (colon == text.size() || text[colon] != ':' || colon > name_end + 4) return std::nullopt;
+    if (colon == text.size() || text[colon] != ':') return std::nullopt;
     size_t start = std::min(text.find_first_not_of(" \t", colon + 1), text.size());
     if (colon > name_end) {
         const size_t value = std::min(text.find_first_not_of("\\\"'", start), text.size());
         if (value == start) return std::nullopt;  // null, or a variable
         start = value;
     }
-    if (text.substr(start).starts_with("[redacted]")) return std::nullopt;
     // Up to the end of the line, written out or not, or of the string that it stands in.
     constexpr std::string_view kEnds = "\r\n\"'\\";
     constexpr size_t kLongestName = 256;
@@ -242,43 +241,38 @@ std::optional<SecretSpan> argument(std::string_view text, size_t at) {
     return is_port || is_variable(value) ? std::nullopt : span(word.start, word.end, "argument");
 }
 
-// `sshpass -p word`, `mysql -pword`
-std::optional<SecretSpan> short_flag_at(std::string_view text, size_t at) {
+// `sshpass -p word`, `mysql -pword`, `curl -u name:word`
+std::optional<SecretSpan> command_word_at(std::string_view text, size_t at) {
     struct Flag {
         std::string_view program, flag;
+        char mark{};       // what stands before the word
         bool is_joined{};  // else what follows is no password
     };
-    constexpr Flag kFlags[]{{"sshpass ", "-p"},   {"docker login ", "-p"}, {"podman login ", "-p"},
-                            {"redis-cli ", "-a"}, {"mongosh ", "-p"},      {"ldapsearch ", "-w"},
-                            {"sqlcmd ", "-P"},    {"mysql", "-p", true},   {"mariadb", "-p", true}};
+    constexpr Flag kFlags[]{
+        {"sshpass ", "-p"},   {"docker login ", "-p"},     {"podman login ", "-p"},
+        {"redis-cli ", "-a"}, {"mongosh ", "-p"},          {"ldapsearch ", "-w"},
+        {"sqlcmd ", "-P"},    {"mysql", "-p", '\0', true}, {"mariadb", "-p", '\0', true},
+        {"curl ", "-u", ':'}, {"curl ", "--user ", ':'},   {"curl ", "--proxy-user ", ':'},
+        {"curl ", "-b", '='}, {"curl ", "--cookie ", '='}};
     const std::string_view rest = text.substr(at);
-    for (const auto& [program, flag, is_joined] : kFlags)
-        if (rest.starts_with(flag) && !(is_joined && rest.substr(2).starts_with(' ')) &&
-            is_argument_of(program, text, at))
-            return argument(text, at + flag.size());
+    const size_t letter = std::min(rest.find_first_not_of("sSkLvfigN", 1), rest.size());  // -su is -s -u
+    for (const auto& [program, flag, mark, is_joined] : kFlags) {
+        const bool is_letter = flag.size() == 2;
+        const size_t end = is_letter ? letter + 1 : flag.size();
+        if (is_letter ? !rest.substr(letter).starts_with(flag[1]) : !rest.starts_with(flag)) continue;
+        if ((is_joined && rest.substr(end).starts_with(' ')) || !is_argument_of(program, text, at)) continue;
+        if (!mark) return argument(text, at + end);
+        const ValueSpan word = argument_at(text, at + end);
+        const size_t start = text.substr(0, word.end).find(mark, word.start) + 1;
+        const bool is_secret = start > 0 && !is_variable(text.substr(start, word.end - start));
+        return is_secret ? span(start, word.end, "argument") : std::nullopt;
+    }
     return std::nullopt;
-}
-
-// `curl -u name:word -b name=word`
-std::optional<SecretSpan> curl_word_at(std::string_view text, size_t at) {
-    constexpr std::pair<std::string_view, char> kNames[]{
-        {"--user ", ':'}, {"--proxy-user ", ':'}, {"--cookie ", '='}};
-    const std::string_view rest = text.substr(at);
-    size_t end = std::min(rest.find_first_not_of("sSkLvfigN", 1), rest.size() - 1) + 1;  // -su is -s -u
-    char sign = rest[end - 1] == 'u' ? ':' : rest[end - 1] == 'b' ? '=' : '\0';
-    for (const auto& [name, between] : kNames)
-        if (rest.starts_with(name)) end = name.size(), sign = between;
-    if (!sign || !is_argument_of("curl ", text, at)) return std::nullopt;
-    const ValueSpan word = argument_at(text, at + end);
-    const size_t mark = text.substr(0, word.end).find(sign, word.start);
-    if (mark == text.npos || is_variable(text.substr(mark + 1, word.end - mark - 1))) return std::nullopt;
-    return span(mark + 1, word.end, "curl_word");
 }
 
 // `--password word`
 std::optional<SecretSpan> flag_at(std::string_view text, size_t at) {
-    if (auto word = curl_word_at(text, at)) return word;
-    if (auto word = short_flag_at(text, at)) return word;
+    if (auto word = command_word_at(text, at)) return word;
     if (!text.substr(at).starts_with("--")) return std::nullopt;
     size_t end = at;
     while (end < text.size() && (is_word_byte(text[end]) || text[end] == '-')) ++end;
