@@ -126,7 +126,8 @@ bool is_about(std::string_view key) {
     return lower.contains("tokeniz") || lower.contains("nopass") ||
            std::ranges::any_of(
                std::initializer_list<std::string_view>{"type", "endpoint", "count", "limit", "length", "name",
-                                                       "field", "supported", "file", "path", "stdin"},
+                                                       "field", "supported", "file", "path", "stdin", "ref",
+                                                       "existingsecret"},
                [&](std::string_view end) { return lower.ends_with(end); });
 }
 
@@ -267,12 +268,14 @@ bool is_everyday_value(std::string_view key, std::string_view value) {
     constexpr size_t kShort = 4;  // "[", "[&", "?"
     if (value.size() < kShort && std::ranges::none_of(value, is_letter_or_digit)) return true;
     if (value.starts_with('<') || is_variable(value)) return true;  // "<your token>", "</label>"
+    const bool is_path = value.starts_with("./") || value.starts_with("~/") ||
+                         (value.starts_with('/') && value.rfind('/') > 0);
+    if (is_path) return !is_drawn(value);
     const size_t end = name_end(value);
     const std::string_view name = value.substr(0, end), behind = value.substr(end);
     if (name.empty()) return false;
     // "password = user.password", "apiKey: process.env.API_KEY", "password: newPassword"
-    return (behind.empty() || std::string_view("),&|").contains(behind[0])) &&
-           is_sensitive_key(last_name(name)) &&
+    return (behind.empty() || std::string_view("),&|").contains(behind[0])) && is_sensitive_key(name) &&
            (has_words(name) || lower_ascii(key).ends_with(lower_ascii(last_name(name))));
 }
 
@@ -313,6 +316,7 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     if (value.size() < 2 || is_count(key, value) || is_about(key) || is_variable(value) ||
         !is_secret_of(key, value) || equal_ignoring_case(text.substr(start, kMask.size()), kMask))
         return std::nullopt;
+    if (sign == "=" && quote == "`") return std::nullopt;       // what a command prints
     if (value.starts_with("-----BEGIN ")) return std::nullopt;  // a secret by itself, of many lines
     if (sign.starts_with("==") && is_token_key(key) && !is_drawn(value)) return std::nullopt;
     if (!quote.empty()) {
