@@ -4,9 +4,11 @@
 
 #include "app/memory/memory_list.h"
 #include "app/state/changed_memories.h"
+#include "app/state/checkpoints/turn_checkpoints.h"
 #include "app/state/submit.h"
 #include "app/state/test_window.h"
 #include "app/state/threads.h"
+#include "app/state/turn.h"
 
 namespace zelk::app {
 namespace {
@@ -53,6 +55,14 @@ TEST_F(RememberingWindow, TellsAStartedTaskWithItsNextMessage) {
     EXPECT_NE(shown().connection->id(), engine);
     EXPECT_TRUE(model_knows("Likes tea"));
     EXPECT_TRUE(transcript().starts_with("U:when do we ship?|A:Soon.|U:and now?|")) << transcript();
+
+    remember("Hates coffee");
+    note_memory_changed(*app);
+    submit_composer_message(*app, "and after that?");
+    ASSERT_TRUE(until([&] { return shown().pending_turn && shown().pending_turn->sent; }));
+    stop_current_task(*app);  // no engine has heard it yet
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(app->composer.text, "and after that?");
     close();
 }
 

@@ -78,7 +78,9 @@ void tell_memories(App& app, ThreadState& thread, std::function<void(App&, Threa
             if (engine) bind_engine(state, now, *engine);
             if (!engine) return end_turn(state, now, std::unexpected(engine.error()));
             if (now.stops == stops) return ask(state, now);
-            end_turn(state, now, json::Document::parse(R"({"result":{"stopReason":"cancelled"}})"));
+            end_turn(state, now,
+                     json::Document::parse(
+                         R"({"result":{"stopReason":"cancelled","_meta":{"zelk":{"recorded":false}}}})"));
         });
 }
 
