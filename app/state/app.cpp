@@ -134,6 +134,7 @@ void stop_app(App& app) {
     if (!app.backstage) return;
     for (auto& [id, thread] : app.threads) {
         if (auto prompt = take_unkept(thread)) thread.queued_prompts.push_front(*std::move(prompt));
+        app.backstage->store.save_draft(unheard_draft(id), "");
         if (!thread.queued_prompts.empty()) take_back(app, id, std::exchange(thread.queued_prompts, {}));
     }
     for (auto& [id, prompts] : std::exchange(app.backstage->kept_prompts, {}))

@@ -18,6 +18,7 @@
 #include "app/state/threads.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
+#include "background/engine/launch.h"
 #include "background/store/database.h"
 #include "base/files/file.h"
 #include "base/files/resolve_path.h"
@@ -114,6 +115,60 @@ TEST_F(Window, KeepsAPromptThatItsEngineHadNotBegun) {
     close();
     open();
     EXPECT_EQ(app->composer.text, "buy milk\n\nand bread");
+}
+
+// However often it was said, and whatever they made of it.
+TEST_F(Window, APromptThatHooksHearIsWithItsSessionOrItsWriter) {
+    test::use_model(home, model.url("/v1"), R"("session_titles":false,"experimental":{"hooks":true},)");
+    home.write("work/answer.json", R"({"hookSpecificOutput":{"hookEventName":"UserPromptSubmit",
+        "updatedPrompt":"good day"}})");
+    home.write("work/.zelk/hooks.json", R"({"hooks":{"UserPromptSubmit":[{"hooks":[{"type":"command",
+        "command":"test -e quick && exec cat answer.json; touch begun; exec sleep 60"}]}]}})");
+    auto say = [&](const char* words) {  // until its engine has it
+        submit_composer_message(*app, words);
+        ASSERT_TRUE(until([&] { return shown().pending_turn && shown().pending_turn->sent; }));
+    };
+    auto wait_for_hook = [&] {
+        ASSERT_TRUE(test::until([&] { return ::unlink((home / "work/begun").c_str()) == 0; }));
+    };
+    open();
+    Command trust = background::engine_command(*store, {"hook", "trust"});
+    trust.cwd = home / "work";
+    ASSERT_TRUE(run(std::move(trust), {})->end.ok());
+    ASSERT_TRUE(until_ready());
+    say("hello");
+    wait_for_hook();
+    kill(shown().connection->pid(), SIGKILL);
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(app->composer.text, "hello");
+    submit_composer_message(*app, app->composer.text);  // no session is left to go on with
+    ASSERT_TRUE(until_ready());
+    EXPECT_EQ(app->composer.text, "hello");
+    say("hello");
+    wait_for_hook();
+    stop_current_task(*app);
+    ASSERT_TRUE(until_idle());
+
+    home.write("work/quick", "");
+    model.add({.silent_start = true});
+    say("hello");
+    ASSERT_TRUE(test::until([&] { return !model.requests().empty(); }));
+    submit_composer_message(*app, "good day");
+    const std::string id = shown().id;
+    for (const std::string_view back : {"good day", "good day\n\nand you?"}) {
+        close();
+        open();
+        EXPECT_EQ(app->composer.text, "") << "it belongs to the task";
+        ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+        select_thread(*app, id);
+        ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
+        EXPECT_EQ(app->composer.text, back);
+        ::unlink((home / "work/quick").c_str());
+        say("good day");
+        wait_for_hook();
+        submit_composer_message(*app, "and you?");
+    }
+    close();
 }
 
 TEST_F(Window, ShowsWhatWasSaidWhereNoEngineStarts) {

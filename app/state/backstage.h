@@ -63,7 +63,6 @@ struct Backstage {
     std::unordered_map<uint64_t, std::vector<background::EngineEvent>> early_events;
     // What waited behind a turn whose engine died, by thread, until another engine has opened it.
     std::unordered_map<std::string, std::deque<QueuedPrompt>> kept_prompts;
-    std::unordered_map<std::string, QueuedPrompt> unheard_prompts;  // …and what that turn began with
     // Chips and files beside drafts that don't show now. A window that is closed forgets them.
     std::unordered_map<std::string, DraftParts> draft_parts;
     // Calls of the window's own tools that run, by connection and request.

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "app/state/option_values.h"
 #include "app/state/prompt_content.h"
@@ -92,6 +93,16 @@ std::vector<Wish> remembered_choices(const OpenedSession& session, const backgro
     return wishes;
 }
 
+void look_at_last_messages(std::string_view id, const std::function<void(const sessions::LogItem&)>& look) {
+    const auto log = sessions::SessionStore::of_home()->log(id);
+    struct stat status{};
+    if (!log || ::fstat(log->get(), &status) != 0) return;
+    const auto size = static_cast<uint64_t>(status.st_size);
+    (void)sessions::read_log_items(
+        log->get(), {.from = size - std::min(size, kMostLogBytes), .to = size}, sessions::kMessages,
+        [&](const sessions::LogItem& item) { return look(item), true; }, Cancel::never());
+}
+
 }  // namespace
 
 Result<OpenedSession> open_new_session(std::shared_ptr<background::EngineConnection> engine,
@@ -135,23 +146,22 @@ std::string load_session_params(std::string_view id, std::string_view folder) {
                        kSessionRest);
 }
 
+int64_t last_message_ms(std::string_view id) {
+    int64_t last = 0;
+    look_at_last_messages(id, [&](const sessions::LogItem& item) { last = item.ts; });
+    return last;
+}
+
 std::vector<TranscriptItem> read_last_messages(std::string_view id) {
     std::vector<TranscriptItem> messages;
-    const auto log = sessions::SessionStore::of_home()->log(id);
-    struct stat status{};
-    if (!log || ::fstat(log->get(), &status) != 0) return messages;
-    const auto size = static_cast<uint64_t>(status.st_size);
-    auto add = [&](const sessions::LogItem& item) {
+    look_at_last_messages(id, [&](const sessions::LogItem& item) {
         const auto words = item.data["text"].string();
-        if (!words) return true;
+        if (!words) return;
         if (item.kind == sessions::LogItem::Kind::assistant)
             messages.push_back(AgentMessage{.text = std::string(*words)});
         else
             messages.push_back(UserMessage{.text = shown_prompt(strip_context_blocks(*words))});
-        return true;
-    };
-    (void)sessions::read_log_items(log->get(), {.from = size - std::min(size, kMostLogBytes), .to = size},
-                                   sessions::kMessages, add, Cancel::never());
+    });
     if (messages.size() > kMostMessages)
         messages.erase(messages.begin(), messages.end() - static_cast<ptrdiff_t>(kMostMessages));
     return messages;

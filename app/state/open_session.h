@@ -30,5 +30,6 @@ std::string load_session_params(std::string_view id, std::string_view folder);
 
 // The last messages of a stored session, for when no engine can open it.
 std::vector<TranscriptItem> read_last_messages(std::string_view id);
+int64_t last_message_ms(std::string_view id);  // when it was written; 0: there is none
 
 }  // namespace zelk::app

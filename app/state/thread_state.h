@@ -129,6 +129,7 @@ struct QueuedPrompt {
     // What it was made of in the composer, where it goes back if it is never sent.
     std::string typed;
     std::vector<std::string> chips, attached_paths;
+    int64_t sent_ms = 0;  // by the wall clock
 };
 
 // What stands beside the text of a draft.
@@ -166,8 +167,7 @@ struct ThreadState {
     bool running = false;       // a turn is in progress
     bool commands_run = false;  // since the last one: a server that the agent has started
 
-    // The last turn's, where its engine died: nobody knows yet whether it was kept.
-    std::optional<QueuedPrompt> unheard;
+    std::optional<QueuedPrompt> unheard;  // what the turn that runs began with
 
     uint64_t stops = 0;      // how often the person stopped it
     int64_t stopped_ms = 0;  // monotonic, when they first did so in this turn; 0: they didn't

@@ -29,6 +29,7 @@
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/text/number.h"
+#include "base/text/take_start.h"
 
 namespace zelk::app {
 namespace {
@@ -75,23 +76,15 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
     if (first && first->first == folder) submit_composer_message(app, first->second);
 }
 
-// A prompt whose engine died before it had kept it: it goes first when others wait, else back to where it was
-// written. Of a window that was killed its words are left.
+// The words that a window had sent when it was killed, if the session doesn't have them.
 void take_unheard(App& app, ThreadState& thread) {
     background::AppStore& store = app.backstage->store;
-    auto unheard = app.backstage->unheard_prompts.extract(thread.id);
-    QueuedPrompt prompt =
-        unheard ? std::move(unheard.mapped()) : QueuedPrompt{.typed = store.draft(unheard_draft(thread.id))};
+    const std::string draft = store.draft(unheard_draft(thread.id));
     store.save_draft(unheard_draft(thread.id), "");
-    if (!unheard && prompt.typed.empty()) return;
-    if (const UserMessage* last = last_user_message(thread); last && last->text.contains(prompt.typed))
-        return;
-    const std::string written =
-        thread.id == app.current_thread_id ? app.composer.text : store.draft(thread_draft(thread.id));
-    if (!thread.queued_prompts.empty())
-        thread.queued_prompts.push_front(std::move(prompt));
-    else if (!written.contains(prompt.typed))
-        take_back(app, thread.id, {std::move(prompt)});
+    std::string_view typed = draft;
+    const int64_t sent_ms = take_number<int64_t>(typed).value_or(0);
+    if (take_start(typed, "\n") && !typed.empty() && last_message_ms(thread.id) <= sent_ms)
+        take_back(app, thread.id, {{.typed = std::string(typed)}});
 }
 
 void finish_loading(App& app, ThreadState& thread, background::EngineConnection::Reply reply,
@@ -268,8 +261,6 @@ void select_thread(App& app, const SidebarThread& chosen) {
     if (open != app.threads.end()) {
         if (auto& queued = open->second.queued_prompts; !queued.empty())
             app.backstage->kept_prompts[row.id] = std::move(queued);
-        if (auto& prompt = open->second.unheard)
-            app.backstage->unheard_prompts[row.id] = *std::exchange(prompt, std::nullopt);
         app.threads.erase(open);
     }
     start_loading(app, row);
@@ -286,6 +277,13 @@ void reconnect(App& app) {
     ThreadState* thread = current_thread(app);
     if (!thread) return;
     if (is_unused(*thread)) return renew_new_task(app);
+    if (thread->unrecorded) {  // its engine had it alone: what was written begins another one
+        put_prompt_in_folder(app, app.working_folder,
+                             {app.composer.text, app.composer.chips, app.composer.attached_paths});
+        close_thread(app, thread->id);
+        reload_projects(app);
+        return open_new_task(app);
+    }
     if (!find_sidebar_thread(app, thread->id)) add_to_projects(app, *thread);
     select_thread(app, thread->id);
 }

@@ -104,6 +104,16 @@ bool has_output(const ThreadState& thread) {
                        });
 }
 
+// Whether the session has the prompt of the turn that runs, as hooks may have rewritten it.
+bool is_kept(const ThreadState& thread) {
+    return has_output(thread) || last_message_ms(thread.id) > thread.unheard->sent_ms;
+}
+
+void note_lost(ThreadState& thread, bool lost) {
+    thread.unrecorded =
+        lost && (thread.unrecorded || count_user_messages(thread, thread.turn_start_index) == 0);
+}
+
 // The window that served its model may have been closed since.
 void serve_agent_program(App& app, const ThreadState& thread) {
     const ConfigOption* model = find_option(thread.config_options, "model");
@@ -165,8 +175,10 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     thread.busy_folder = std::make_shared<sessions::BusyFolder>(thread.folder, thread.id);
     thread.rerouted = false;
     thread.stopped_ms = 0;
+    prompt.sent_ms = wall_ms();
     thread.unheard = prompt;
-    app.backstage->store.save_draft(unheard_draft(thread.id), prompt.typed);
+    app.backstage->store.save_draft(unheard_draft(thread.id),
+                                    fmt::format("{}\n{}", prompt.sent_ms, prompt.typed));
     note_queue(app, thread.id);  // it may have waited there
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
@@ -212,18 +224,16 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     if (reply && was_sent) note_first_turn(app, thread);
     // Stopped, or failed, before its turn began: no session has it.
     const bool is_lost = reply ? stopped && (!was_sent || about["recorded"].boolean() == false)
-                               : reply.error() == "PromptNotRecorded";
+                               : reply.error() == "PromptNotRecorded" ||
+                                     (reply.error() != "EngineRefused" && !is_kept(thread));
     std::deque<QueuedPrompt> lost;
-    if (is_lost && thread.unheard) {  // what waits behind it was written to follow it
+    if (is_lost) {  // what waits behind it was written to follow it
         lost = std::exchange(thread.queued_prompts, {});
         lost.push_front(*thread.unheard);
     }
-    thread.unrecorded =
-        is_lost && (thread.unrecorded || count_user_messages(thread, thread.turn_start_index) == 0);
-    if (reply || reply.error() != "EngineDisconnected") {
-        thread.unheard.reset();
-        app.backstage->store.save_draft(unheard_draft(thread.id), "");
-    }
+    note_lost(thread, is_lost);
+    thread.unheard.reset();
+    app.backstage->store.save_draft(unheard_draft(thread.id), "");
     finish_turn_checkpoint(app, thread, reply || has_output(thread));
     thread.running = false;
     thread.last_turn = !completed ? LastTurn::failed : stopped ? LastTurn::stopped : LastTurn::completed;
@@ -256,12 +266,10 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
 }
 
 std::optional<QueuedPrompt> take_unkept(ThreadState& thread) {
-    if (!thread.running || !thread.unheard || has_output(thread)) return std::nullopt;
-    const std::vector<TranscriptItem> stored = read_last_messages(thread.id);
-    const auto* last = stored.empty() ? nullptr : std::get_if<UserMessage>(&stored.back());
-    if (last && last->text.contains(thread.unheard->typed)) return std::nullopt;
-    thread.unrecorded |= stored.empty();
-    return std::exchange(thread.unheard, std::nullopt);
+    if (!thread.unheard) return std::nullopt;
+    const bool lost = !is_kept(thread);
+    note_lost(thread, lost);
+    return lost ? std::exchange(thread.unheard, std::nullopt) : std::nullopt;
 }
 
 std::string turn_times_pref(std::string_view id) { return "turns:" + std::string(id); }
