@@ -100,6 +100,22 @@ TEST_F(Window, TellsAFailureOnce) {
     }
 }
 
+TEST_F(Window, AFolderThatIsReachedByALinkIsTheSameProject) {
+    ASSERT_EQ(::symlink("work", (home / "link").c_str()), 0);
+    open();
+    open_project_folder(*app, home / "link");
+    ASSERT_TRUE(until_ready());
+    model.add({.text = "Milk."});
+    submit_composer_message(*app, "what must I buy?");
+    ASSERT_TRUE(until_idle());
+    const std::string id = shown().id;
+    close();
+    open();
+    ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+    EXPECT_EQ(app->projects.size(), 1u) << app->projects[0].path;
+    close();
+}
+
 TEST_F(Window, KeepsAPromptThatItsEngineHadNotBegun) {
     std::string settings = home.read(".zelk/settings.json");
     constexpr std::string_view kNone = R"({"type":"none"})";

@@ -24,6 +24,7 @@
 #include "background/providers/providers.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/files/resolve_path.h"
 #include "base/json/json.h"
 #include "base/process/child.h"
 #include "base/text/display.h"
@@ -316,6 +317,7 @@ void fork_thread(App& app, std::string id) {
 }
 
 void open_project_folder(App& app, std::string folder) {
+    folder = real_path(folder).value_or(folder);  // as sessions keep it
     background::AppStore& store = app.backstage->store;
     show_project(store, folder);
     remember_project(store, folder);
