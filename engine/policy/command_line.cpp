@@ -671,6 +671,7 @@ bool is_assignment(std::string_view word) {
     if (end == std::string_view::npos || end == 0 || (word[0] >= '0' && word[0] <= '9')) return false;
     std::string_view name = word.substr(0, end);
     if (name.size() > 1 && name.ends_with('+')) name.remove_suffix(1);  // NAME+=value
+    if (name.ends_with(']')) name = name.substr(0, name.find('['));     // NAME[item]=value
     return std::ranges::all_of(name, is_word_byte);
 }
 

@@ -81,7 +81,8 @@ private:
         ++at;
         if (is(command, Program::silent) || functions_.contains(command)) return;
         const std::string_view program = program_of(command);
-        if (program.empty() || (piped && is(program, Program::filters))) return;
+        // What begins with "-" stands behind the && of a [[ … ]].
+        if (program.empty() || program[0] == '-' || (piped && is(program, Program::filters))) return;
         std::string name(program);
         if (!is(program, Program::plain)) {
             if (is(program, Program::shell) && at + 1 < words.size() && is_script_option(words[at]) &&
