@@ -177,6 +177,7 @@ TEST_F(TidesCommand, AreDoneOnlyWhenTheModelSaysSo) {
           {test::ModelAnswer{.text = "All is well."}, "ok", ""},
           {test::ModelAnswer{.text = "No", .finish = "content-filter"}, "failed", "content filter"},
           {test::ModelAnswer{.text = "It be", .finish = "length"}, "failed", "limit"},
+          {test::ModelAnswer{.status = 400}, "failed", "rejected this request\n"},  // no key helps here
           {test::ModelAnswer{.calls = {{.name = "shell", .arguments = "{"}}}, "failed", "malformed"}}) {
         always = each.always;
         const RunResult run = zelk.run({"tides", "run", "tide-1"});

@@ -74,7 +74,7 @@ public:
     void hear(json::Value params) {
         const json::Value trouble = params["update"]["_meta"]["zelk"]["modelResponseRecovery"];
         if (!trouble) return;
-        const std::string_view state = trouble["state"].text();
+        const std::string_view state = trouble["state"].text(), message = trouble["message"].text();
         std::lock_guard lock(mutex_);
         if (!is_one_of(state, {"waiting", "retrying", "need_user"})) {
             since_ms_.reset();
@@ -90,7 +90,8 @@ public:
         if (state != "need_user" && monotonic_ms() - *since_ms_ < longest_ms()) return;
         if (why_.text.empty())
             why_ = {trouble["cause"].text() == kRateLimited ? kRateLimited : "ModelUnavailable",
-                    state == "need_user" ? std::string(trouble["message"].text()) : stopped(trouble)};
+                    state == "need_user" ? std::string(message.substr(0, message.find(" · press Esc")))
+                                         : stopped(trouble)};
         give_up_.request();
     }
     Error reason(const Error& ended) const {
