@@ -214,13 +214,14 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
     (void)later.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
     EXPECT_TRUE(later.text("agent_message_chunk").contains("Fine.\n\nFine."))
         << later.text("agent_message_chunk");
-    EXPECT_EQ(std::ranges::count_if(later.updates(),
-                                    [](const std::string& update) {
-                                        return update.contains(R"("stopped":true)") &&
-                                               update.contains(R"("agentWorks":false)");
-                                    }),
-              3)
-        << "as it was while the session was open";
+    for (std::string_view end : {"Found by ", "HTTP 400", R"("stopped":true)"})
+        EXPECT_EQ(std::ranges::count_if(later.updates(),
+                                        [&](const std::string& update) {
+                                            return update.contains(end) &&
+                                                   update.contains(R"("agentWorks":false)");
+                                        }),
+                  3)
+            << end << ", as it was while the session was open";
 }
 
 // What a subagent wants leave for goes to its parent; what that one leaves unanswered, to the person.

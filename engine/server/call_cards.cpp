@@ -88,9 +88,9 @@ CallStatus status_of(const ToolResult& result) {
 }
 
 std::string report_update(std::string_view call_id, std::string_view how, std::string_view words) {
-    const CallStatus status = how == "failed"      ? CallStatus::failed
-                              : how == "cancelled" ? CallStatus::stopped
-                                                   : CallStatus::completed;
+    const CallStatus status = how == "completed"                           ? CallStatus::completed
+                              : how == "cancelled" || how == "interrupted" ? CallStatus::stopped
+                                                                           : CallStatus::failed;
     const std::string text = without_escapes(words.empty() ? how : words);
     return tool_call_update(call_id, status, cut_end(text, kMostOutputBytes), {}, false);
 }

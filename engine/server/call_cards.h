@@ -58,7 +58,7 @@ bool is_internal_tool(std::string_view name);
 // `printed` is what came while it ran.
 std::string shown_output(std::string_view tool, const ToolResult& result, std::string_view printed = {});
 CallStatus status_of(const ToolResult& result);
-// The update that tells what became of a subagent's work: "completed", "failed" or "cancelled".
+// The update that tells what became of a subagent's work, by the word of its report: "completed", "failed"…
 std::string report_update(std::string_view call_id, std::string_view how, std::string_view words);
 
 }  // namespace zelk::server

@@ -7,12 +7,14 @@
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/conversation/image.h"
+#include "engine/conversation/tool_facts.h"
 #include "engine/server/call_cards.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/open_session.h"
 #include "engine/tools/mcp/tool_identities.h"
 #include "engine/tools/toolbox/request.h"
+#include "engine/tools/wording/call_subject.h"
 #include "engine/tools/wording/titles.h"
 
 namespace zelk::server {
@@ -54,7 +56,7 @@ void Replay::turn(const Turn& turn, bool broken_off) {
 
 void Replay::user(const UserContent& content) {
     if (content.text == agent::kUnfinishedTurn) return agent(kShownResumed);
-    if (content.by != UserContent::By::user) return;
+    if (content.by != UserContent::By::user) return hear(content.text);
     const std::string id = new_message_id();
     if (!content.text.empty()) send(user_chunk(id, content.text), id);
     for (const ImageAttachment& image : content.images) {
@@ -72,9 +74,18 @@ void Replay::agent(std::string_view text) {
     after_words_ = true;
 }
 
+// What a subagent reports is the end of the call that gave it its work.
+void Replay::hear(std::string_view text) {
+    const auto report = agent::subagent_words(text);
+    if (!report || report->outcome.empty()) return;
+    if (const auto work = works_.extract(report->agent))
+        take_(report_update(work.mapped(), report->outcome, report->text), {});
+}
+
 void Replay::steering(const SteeringEntry& entry) {
     agent(entry.assistant_prefix);
     if (entry.text.empty()) return;
+    hear(entry.text);
     if (entry.text == kResumed) return agent(kShownResumed);
     UserMessage message = agent::steering_message(entry);
     if (message.kind != UserMessage::Kind::steering || agent::is_untrusted_output(entry.text)) return;
@@ -116,8 +127,13 @@ void Replay::call(const ToolCall& written, const ToolResult* result) {
         send(file_change(call.id, *result->file, session_.setup.workspace_root, text));
     else
         send(tool_call_update(call.id, status_of(*result), text));
+    // Of a subagent's last work the team knows more than was reported.
     if (const auto ended = session_.team ? session_.team->end_of(call.id) : std::nullopt)
-        send(report_update(call.id, ended->how, ended->words));
+        return send(report_update(call.id, ended->how, ended->words));
+    const auto* tool = conversation::facts_of(call.name);
+    if (!tool || tool->kind != conversation::CallKind::subagent || result->failed) return;
+    if (const auto subject = tools::subject_of(call); !subject.message.empty())
+        works_.try_emplace(subject.text, call.id);
 }
 
 void Replay::send(std::string update, std::string_view message_id) {

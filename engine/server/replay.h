@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 
@@ -21,6 +22,7 @@ public:
 private:
     void user(const UserContent& content);
     void agent(std::string_view text);
+    void hear(std::string_view text);
     void steering(const SteeringEntry& entry);
     void step(const ToolStep& step);
     void call(const ToolCall& written, const ToolResult* result);
@@ -29,9 +31,10 @@ private:
     const agent::AgentSession& session_;
     const Take take_;
     const bool plain_client_;
-    bool after_words_ = false;  // of the agent's
-    std::string remembered_;    // of servers' tools, by the session
-    tools::ToolSet tools_;      // also those of servers that may be gone
+    bool after_words_ = false;                  // of the agent's
+    std::map<std::string, std::string> works_;  // by subagent: the call that it works for
+    std::string remembered_;                    // of servers' tools, by the session
+    tools::ToolSet tools_;                      // also those of servers that may be gone
 };
 
 }  // namespace zelk::server
