@@ -258,12 +258,14 @@ TEST_F(Acp, ShowsWhatCommandsPrinted) {
                 << status << all;
         EXPECT_FALSE(all.contains("output_delta")) << all;
         EXPECT_TRUE(all.contains(R"("text":"exit code 4")")) << "nothing else says why it failed\n" << all;
+        EXPECT_TRUE(all.contains(R"("text":"red")")) << all;
     };
     {
         AcpClient client(zelk.command({"acp", "--full-access"}));
         session = client.open_session();
         for (const char* status : {"0", "3"}) model.add({.calls = {{"shell", run + status + "\"}"}}});
         model.add({.calls = {{"shell", R"({"action":"run","command":"exit 4"})"}}});
+        model.add({.calls = {{"shell", R"({"action":"run","command":"printf '\\033[31mred\\033[0m'"})"}}});
         model.add({.text = "Done."});
         (void)client.result("session/prompt", prompt_params(session, "run both"));
         shows_both(client);

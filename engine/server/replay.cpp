@@ -9,6 +9,7 @@
 #include "engine/conversation/image.h"
 #include "engine/conversation/tool_facts.h"
 #include "engine/server/call_cards.h"
+#include "engine/server/plain_text.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/open_session.h"
@@ -122,7 +123,7 @@ void Replay::call(const ToolCall& written, const ToolResult* result) {
                     .server = identity.server,
                     .servers_tool = identity.tool}));
     if (!result) return;
-    const std::string text = shown_output(call.name, *result);
+    const std::string text = without_escapes(shown_output(call.name, *result));
     if (result->file && !result->failed)
         send(file_change(call.id, *result->file, session_.setup.workspace_root, text));
     else
