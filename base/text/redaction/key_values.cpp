@@ -112,12 +112,13 @@ bool is_code(std::string_view key, std::string_view separator, std::string_view 
     }
     const std::string_view word = rest.substr(0, rest.find(' ')), next = trim(rest.substr(word.size()));
     if (is_drawn(word)) return false;
-    if (word.ends_with(':') || (is_token_key(key) && separator != "=")) return true;
+    const bool ends_item = word.ends_with(',') || word.ends_with(')');
+    if (word.ends_with(':') || (is_token_key(key) && (separator != "=" || ends_item))) return true;
     if (!is_spaced || name.empty() || std::ranges::any_of(word, is_digit)) return false;
     const bool is_member =
         name.contains('.') && std::ranges::any_of(name, [](char c) { return is_upper(c) || c == '_'; });
     const bool ends_line = next.empty() || next.starts_with('#') || word.ends_with(';');
-    return !ends_line || word.ends_with(',') || word.ends_with(')') || (is_statement && is_member);
+    return !ends_line || ends_item || (is_statement && is_member);
 }
 
 // "token_type", "tokenizer", "password_file", "NOPASSWD" say something of secrets, but none.
@@ -326,8 +327,8 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     }
     const std::string_view rest = line_from(near, start, before);
     // Functions, tests' results and lists have none.
-    if (sign.starts_with("=>") || sign.starts_with(',') || key == "pass" || is_everyday_value(key, value) ||
-        is_code(key, sign, rest))
+    if (sign.starts_with("=>") || sign.starts_with("==") || sign.starts_with(',') || key == "pass" ||
+        is_everyday_value(key, value) || is_code(key, sign, rest))
         return std::nullopt;
     return ValueSpan{start, end_in(text)};
 }

@@ -193,16 +193,22 @@ std::optional<SecretSpan> header_at(std::string_view text, size_t at) {
         const size_t value = std::min(text.find_first_not_of("\\\"'", start), text.size());
         if (value == start) return std::nullopt;  // null, or a variable
         start = value;
+    } else if (start > colon + 1 && text.substr(start).starts_with('`')) {
+        ++start;
     }
     // Up to the end of the line, written out or not, or of the string that it stands in.
-    constexpr std::string_view kEnds = "\r\n\"'\\";
+    constexpr std::string_view kEnds = "\r\n\"'`\\";
     constexpr size_t kLongestName = 256;
     const bool is_cookie = rule.contains("cookie");
     const std::string_view near = text.substr(start, kLongestName);
     if (is_cookie && near.find('=') >= near.find_first_of(kEnds)) return std::nullopt;
     const size_t end = std::min(text.find_first_of(kEnds, start), text.size());
     const std::string_view value = text.substr(start, end - start);
-    if (is_variable(value.substr(value.rfind(' ') + 1))) return std::nullopt;  // Bearer $TOKEN
+    // "Bearer $TOKEN", "Bearer <token>", "Bearer " + token, "session=%s"
+    const std::string_view word = trim(value.substr(value.find(is_cookie ? '=' : ' ') + 1));
+    if (word.empty() ? std::ranges::all_of(trim(value), is_letter)
+                     : is_variable(word) || std::string_view("$<{").contains(word[0]))
+        return std::nullopt;
     return span(start, end, is_cookie ? "cookie" : "authorization");
 }
 
