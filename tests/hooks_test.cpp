@@ -345,6 +345,30 @@ TEST_F(Hooks, APromptWhoseTurnHasBegunIsNotBackAsWell) {
     }
 }
 
+// It is back with the person. Its subagent would find it among what it never read, once it is woken.
+TEST_F(Hooks, APromptToASubagentThatIsStoppedRunsOnceItIsSentAgain) {
+    const ModelServer tiny(tiny_model);
+    use_model(zelk.home, tiny.url("/v1"), R"("session_titles":false,"experimental":{"hooks":true},)");
+    write_hooks(hook("UserPromptSubmit", "",
+                     "grep -q go.on && test ! -e go && touch begun && exec sleep 60; exit 0"));
+    Terminal terminal(command({"--full-access"}), {});
+    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+    terminal.type("delegate ann run true\r");
+    ASSERT_TRUE(terminal.shows(" ann finished\n")) << terminal.screen();
+    terminal.type("\x18");
+    ASSERT_TRUE(terminal.shows("enter switch")) << terminal.screen();
+    terminal.type("\x1b[B\r");
+    ASSERT_TRUE(terminal.shows("i main: run true")) << terminal.screen();
+    terminal.type("go on\r");
+    wait_for_hook();
+    terminal.type("\x03");
+    ASSERT_TRUE(terminal.shows("─\n┃ go on\n")) << terminal.screen();
+    zelk.home.write("clone/go", "");
+    terminal.type("\r");
+    EXPECT_TRUE(terminal.shows("You said: go on\n")) << terminal.screen();
+    EXPECT_FALSE(terminal.screen().contains("main: go on")) << terminal.screen();
+}
+
 // Nothing is put into what somebody writes.
 TEST_F(Hooks, APromptThatIsStoppedBesideADraftComesBackWithItsSession) {
     write_hooks(hook("UserPromptSubmit", "", "grep -q first && touch begun && exec sleep 60; exit 0"));

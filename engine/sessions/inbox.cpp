@@ -38,11 +38,9 @@ Result<void> Inbox::check(const Mail& mail) const {
     return {};
 }
 
-// What its sender has back must not come back with the session as well.
-void Inbox::withdraw(Mail& mail) const {
-    const uint64_t id = std::exchange(mail.content.input_id, 0);
-    if (!store_ || !id) return;
-    if (auto done = store_->withdraw_input(id); !done)
+void Inbox::withdraw(uint64_t input) const {
+    if (!store_ || !input) return;
+    if (auto done = store_->withdraw_input(input); !done)
         trace("sessions", "a message stays among the waiting ones: {}", done.error().name);
 }
 
@@ -68,7 +66,7 @@ Result<uint64_t> Inbox::post(Mail mail, bool must_be_saved) {
         auto still = mail.this_turn && turn != turn_ ? fail("TurnOver") : check(mail);
         if (!still) {
             lock.unlock();
-            withdraw(mail);
+            withdraw(std::exchange(mail.content.input_id, 0));
             return std::unexpected(std::move(still).error());
         }
     }
@@ -93,7 +91,7 @@ std::optional<Mail> Inbox::take(uint64_t number) {
 
 std::optional<Mail> Inbox::take_back(uint64_t number) {
     auto mail = take(number);
-    if (mail) withdraw(*mail);
+    if (mail) withdraw(std::exchange(mail->content.input_id, 0));
     return mail;
 }
 
@@ -168,7 +166,7 @@ std::vector<Mail> Inbox::end_turn() {
         std::erase_if(waiting_, std::mem_fn(&Mail::this_turn));
         note_if_empty();
     }
-    for (Mail& mail : unread) withdraw(mail);
+    for (Mail& mail : unread) withdraw(std::exchange(mail.content.input_id, 0));
     return unread;
 }
 

@@ -50,6 +50,8 @@ public:
     std::optional<Mail> take_back(uint64_t number);  // nothing: it was read
     // The same, but it comes back with the session until a turn has it on disk, or its sender withdraws it.
     std::optional<Mail> take(uint64_t number);
+    // What its sender has back, or nobody is to read, must not come back with the session as well.
+    void withdraw(uint64_t input) const;
     std::vector<Mail> waiting() const;  // the oldest first
 
     Result<void> wait(Deadline until, const Cancel& cancel) const;  // until something waits
@@ -66,7 +68,6 @@ public:
 
 private:
     Result<void> check(const Mail& mail) const;
-    void withdraw(Mail& mail) const;
     void note_if_empty();
 
     const std::shared_ptr<OpenSession> store_;

@@ -56,6 +56,7 @@ void ChildAgent::note_typed(const UserContent& content) {
 void ChildAgent::note(const SessionEvent& event) {
     std::lock_guard lock(mutex_);
     if (auto* begun = std::get_if<PromptBegun>(&event)) {
+        prompt_input_ = begun->prompt.input_id;
         typed_.clear();
         note_typed(begun->prompt);
     } else if (auto* mail = std::get_if<sessions::Mail>(&event)) {
@@ -97,7 +98,11 @@ void ChildAgent::report(const SessionEvent& event) {
         if (stuck && !was_stuck) (void)team_.tell_parent(*this, trouble_note(*state));
         child_waits(name_, *state);
     }
-    if (std::holds_alternative<TurnEnd>(event)) team_.turn_ended(*this);
+    if (auto* end = std::get_if<TurnEnd>(&event)) {
+        // Its sender knows that it didn't run. Else it would, once somebody wakes this one.
+        if (!end->turn && !team_.ending()) inbox_->withdraw(prompt_input_);
+        team_.turn_ended(*this);
+    }
     if (std::holds_alternative<AtRest>(event)) team_.at_rest(*this);
 }
 

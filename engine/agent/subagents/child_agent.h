@@ -85,6 +85,7 @@ private:
     std::atomic<bool> stuck_ = false;  // its request waits for somebody
     std::atomic<int> asking_ = 0;      // questions of servers, for the person
     Texts typed_;
+    uint64_t prompt_input_ = 0;  // what its turn began with, among the session's inputs
     std::vector<std::pair<uint64_t, Cancel>> watched_;
     uint64_t last_asked_ = 0;  // the number of the last question that the parent was told of
     uint64_t last_told_ = 0;   // and of the last one that is in its mail

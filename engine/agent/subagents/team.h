@@ -81,6 +81,7 @@ public:
     void asked();                             // its parent, for leave
     TurnHost* host() const { return host_; }  // its parent's; null: that one hasn't worked yet
     void turn_ended(ChildAgent& child);
+    bool ending() const { return ending_; }  // with the process: what waits is for the next one
     void at_rest(const ChildAgent& child);
 
 private:

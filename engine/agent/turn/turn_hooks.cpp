@@ -3,7 +3,6 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
-#include "base/trace/trace.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/hook_events.h"
 #include "engine/extensions/hooks/answer.h"
@@ -75,10 +74,7 @@ WordsHeard hear_words(const AgentSession& session, TurnHost& host, UserContent& 
     else if (said.replacement_input && trim(*said.replacement_input).empty())  // no turn can be about nothing
         heard.refusal = "A hook blocked this prompt: it left nothing of it";
     if (!heard.refusal.empty()) {
-        // Else it would be back when the session is.
-        if (auto* store = session.saved_in(); store && prompt.input_id)
-            if (auto done = store->withdraw_input(prompt.input_id); !done)
-                trace("hooks", "a blocked prompt stays among the waiting ones: {}", done.error().name);
+        session.inbox->withdraw(prompt.input_id);
         return heard;
     }
     if (said.replacement_input) prompt.text = *std::move(said.replacement_input);
