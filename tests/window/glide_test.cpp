@@ -65,7 +65,8 @@ TEST_P(Glide, WhatIsInSightCanBePressedOverItsWholeHeight) {
     EXPECT_TRUE(window->wait_for([] { return !ui::loop::work_is_out(); }));
     window->pass_time(std::chrono::seconds(1));
     std::vector<Target> targets;
-    find_targets(window->tree(), "", {0, 0, window->width(), window->height()}, {}, {}, targets);
+    const float height = window->height() - 6;  // below that, the pointer resizes the window
+    find_targets(window->tree(), "", {0, 0, window->width(), height}, {}, {}, targets);
     EXPECT_GT(targets.size(), 10U);
     for (const Target& target : targets) {
         const float x = target.seen.x + target.seen.width / 2, y = target.seen.y + target.seen.height / 2;
