@@ -202,7 +202,11 @@ TEST_F(TelegramBotTest, AnEndIsToldAsItWas) {
                    ? test::ModelAnswer{.status = 400, .error_code = "no_such_thing"}
                    : test::tiny_model(request);
     });
-    test::use_model(zelk.home, tiny.url("/v1"), R"("session_titles":false,"permission_mode":"ask",)");
+    test::use_model(zelk.home, tiny.url("/v1"),
+                    R"("session_titles":false,"permission_mode":"ask","experimental":{"hooks":true},)");
+    zelk.home.write(".zelk/hooks.json", R"({"hooks":{"UserPromptSubmit":[{"hooks":[{"type":"command",
+        "command":"grep -q 'be rude' && { echo be nice >&2; exit 2; }; exit 0"}]}]}})");
+    EXPECT_TRUE(zelk.run({"hook", "trust"}).end.ok());
     const std::string real = std::getenv("ZELK_PROGRAM"),
                       engine = zelk.home.write("engine",
                                                "#!/bin/sh\ncat > prompt.$$\n"
@@ -253,6 +257,9 @@ TEST_F(TelegramBotTest, AnEndIsToldAsItWas) {
                "step in a task or change the mode."},
           Case{"break it", R"("text":"Ran into an error: API request failed)",
                R"({"ok":false,"error":"API request failed)", "API request failed"},
+          Case{"be rude", R"("text":"Ran into an error: A hook blocked this prompt: be nice")",
+               R"({"ok":false,"error":"A hook blocked this prompt: be nice"})",
+               "A hook blocked this prompt: be nice"},
           Case{"go away", R"("text":"Ran into an error: The engine stopped without a reason.")",
                R"({"ok":false,"error":"The engine stopped without a reason."})",
                "The engine stopped without a reason."}}) {

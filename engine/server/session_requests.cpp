@@ -224,9 +224,7 @@ void tell_undelivered(Client& client, const ActiveSession& session, const std::v
     std::string text = agent::undelivered_text(inputs.size()) + ":";
     for (const UserContent& input : inputs) text += "\n\n" + input.text;
     (void)client.update(session.id(), agent_chunk(new_message_id(), text));
-    for (const UserContent& input : inputs)
-        if (auto done = session.agent()->store->withdraw_input(input.input_id); !done)
-            trace("acp", "an undelivered prompt stays: {}", done.error().name);
+    for (const UserContent& input : inputs) session.agent()->inbox->withdraw(input.input_id);
 }
 
 rpc::ErrorBody load_failure(const std::string& id, const Error& error) {
