@@ -24,10 +24,12 @@ size_t name_end(std::string_view text) {
 
 std::string_view last_name(std::string_view name) { return name.substr(name.find_last_of(".:") + 1); }
 
-// A token may be a word of some text, too: nothing else that is secret is called so.
+// A token may be a word of some text, too: nothing else that is secret is called so, nor is "api_token".
 bool is_token_key(std::string_view key) {
     const std::string lower = lower_ascii(key);
-    return !lower.contains("pass") && !lower.contains("secret") && !lower.contains("key");
+    return std::ranges::none_of(
+        std::initializer_list<std::string_view>{"pass", "secret", "key", "api", "auth"},
+        [&](std::string_view part) { return lower.contains(part); });
 }
 
 // "new_password", "user.password", "userPassword"
@@ -106,7 +108,9 @@ bool is_code(std::string_view key, std::string_view separator, std::string_view 
     const size_t bracket = behind.empty() ? behind.npos : std::string_view("([{<").find(behind[0]);
     if (bracket != behind.npos && (is_spaced || !name.empty())) {
         const size_t close = behind.find(")]}>"[bracket]);
-        if (close == behind.npos) return std::string_view("([{,").contains(behind.back());
+        if (close == behind.npos)  // text.split('\n'), of which the line end is written out
+            return behind.find_first_of("\"'") != behind.npos ||
+                   std::string_view("([{,").contains(behind.back());
         const bool is_type = is_spaced && behind.starts_with('[');  // map[string]int{}
         return is_type || close + 1 == behind.size() || !is_letter_or_digit(behind[close + 1]);
     }
@@ -128,7 +132,7 @@ bool is_about(std::string_view key) {
            std::ranges::any_of(
                std::initializer_list<std::string_view>{"type", "endpoint", "count", "limit", "length", "name",
                                                        "field", "supported", "file", "path", "stdin", "ref",
-                                                       "existingsecret"},
+                                                       "uri", "existingsecret"},
                [&](std::string_view end) { return lower.ends_with(end); });
 }
 
@@ -284,7 +288,11 @@ ValueSpan argument_at(std::string_view text, size_t at) {
     const size_t start = std::min(text.find_first_not_of(' ', at), text.size());
     const std::string_view quote = quote_at(text, start);
     if (quote.empty()) return {start, token_end(text, start)};
-    return {start + quote.size(), value_end(text, start + quote.size(), quote)};
+    const size_t behind = start + quote.size();
+    // Without a blank before it, it may end what the command stands in: "`mysql -p` asks for it"
+    if (start == 0 || text[start - 1] == ' ' || text.find_first_of(" ,.:;)]}\\", behind) != behind)
+        return {behind, value_end(text, behind, quote)};
+    return {start, start};
 }
 
 std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
@@ -325,6 +333,9 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
                                std::ranges::count(before, quote.back()) % 2;
         return ends_text ? std::nullopt : std::optional(ValueSpan{start, end_in(text)});
     }
+    // "password":{"type":"string"}, config["password"] = word
+    const bool is_object = sign == ":" && std::string_view("{[").contains(value[0]);
+    if (is_object || (!key_quote.empty() && sign.contains('='))) return std::nullopt;
     const std::string_view rest = line_from(near, start, before);
     // Functions, tests' results and lists have none.
     if (sign.starts_with("=>") || sign.starts_with("==") || sign.starts_with(',') || key == "pass" ||

@@ -70,6 +70,8 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
              Case{"{user: 'me', pass: 'hunter2'}", "{user: 'me', pass: '[redacted]'}"},
              Case{"APP_KEY=base64:Zq8hT3vLw9", "APP_KEY=[redacted]"},
              Case{"token = Zq8hT3vLw9", "token = [redacted]"},
+             Case{"api_token: hunter2\nX-Auth-Token: swordfish",
+                  "api_token: [redacted]\nX-Auth-Token: [redacted]"},
              Case{"{user: me, password: a9(b, x: 1}", "{user: me, password: [redacted], x: 1}"},
              Case{"user=me, password=swordfish, x=1", "user=me, password=[redacted], x=1"},
              Case{"sshpass -p 'a b' ssh -p 2222 h", "sshpass -p '[redacted]' ssh -p 2222 h"},
@@ -126,6 +128,10 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
                                   "token = next2;",
                                   "echo \"token = next2;\" && x",
                                   "token = args[2]; Token: next2,",
+                                  "tokens = text.split('\\n')",
+                                  "config['password'] = word",
+                                  R"({"password":{"type":"string"}})",
+                                  R"("token_uri": "https://h/token")",
                                   "def f(password: Text | None = None, token: Text):",
                                   "secret := &v1.Secret{",
                                   "login(password=new_password)",
@@ -146,6 +152,7 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
                                   "use cookie::Jar;",
                                   "find(\"-----BEGIN PRIVATE KEY-----\"); x",
                                   "no password submitted by the login form",
+                                  "run(\"mysql -u me -p\", `mysql -p` asks for `word`)",
                                   "mysql -p\"$PASS\" && docker login h; docker run -p 80:80 x"})
         EXPECT_EQ(redact_secrets(text), text);
 }
