@@ -617,15 +617,16 @@ TEST_F(Window, APromptThatNoEngineHeardComesBack) {
     const auto root = Folder::open(checkpoints_root(), Folder::Mode::any, true);
     auto lock = FileLock::take(*root, checkpoint_store_name(work, work, false) + ".lock", Deadline());
     submit_composer_message(*app, "and else?");  // it waits for the files
+    submit_composer_message(*app, "and then?");
     const std::string id = shown().id;
-    copy_store(home, "unheard:" + id);
+    copy_store(home, queue_draft(id));
     kill(shown().connection->pid(), SIGKILL);
     ASSERT_TRUE(until([&] { return !shown().running; }));
     lock = fail("");
     reconnect(*app);
     ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
     EXPECT_EQ(transcript(), "U:what must I buy?|A:Milk.|");
-    EXPECT_EQ(app->composer.text, "and else?");
+    EXPECT_EQ(app->composer.text, "and else?\n\nand then?");
     close();
 
     restore_store(home);
@@ -633,7 +634,7 @@ TEST_F(Window, APromptThatNoEngineHeardComesBack) {
     ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
     select_thread(*app, id);
     ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
-    EXPECT_EQ(app->composer.text, "and else?");
+    EXPECT_EQ(app->composer.text, "and else?\n\nand then?");
     close();
 }
 

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <deque>
 #include <utility>
 
 #include "app/state/backstage.h"
@@ -77,15 +78,19 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
     if (first && first->first == folder) submit_composer_message(app, first->second);
 }
 
-// The words that a window had sent when it was killed, if the session doesn't have them.
-void take_unheard(App& app, ThreadState& thread) {
+// The words that a window had sent when it was killed, if the session lacks them, and what waited behind.
+void take_left_words(App& app, const ThreadState& thread) {
     background::AppStore& store = app.backstage->store;
-    const std::string draft = store.draft(unheard_draft(thread.id));
+    const std::string sent = store.draft(unheard_draft(thread.id));
+    std::string waited = store.draft(queue_draft(thread.id));
     store.save_draft(unheard_draft(thread.id), "");
-    std::string_view typed = draft;
+    std::deque<QueuedPrompt> left;
+    std::string_view typed = sent;
     const int64_t sent_ms = take_number<int64_t>(typed).value_or(0);
     if (take_start(typed, "\n") && !typed.empty() && last_message_ms(thread.id) <= sent_ms)
-        take_back(app, thread.id, {{.typed = std::string(typed)}});
+        left.push_back({.typed = std::string(typed)});
+    if (!waited.empty()) left.push_back({.typed = std::move(waited)});
+    if (!left.empty()) take_back(app, thread.id, std::move(left));
 }
 
 void finish_loading(App& app, ThreadState& thread, background::EngineConnection::Reply reply,
@@ -97,7 +102,6 @@ void finish_loading(App& app, ThreadState& thread, background::EngineConnection:
     if (app.notice == reconnecting_notice()) app.notice.clear();
     if (!reply && thread.items.empty())
         for (TranscriptItem& item : stored) add_item(thread, std::move(item));
-    take_unheard(app, thread);
     if (!reply) {
         const Error& error = reply.error();
         add_item(thread, ErrorNotice{(error == "SessionBusy" ? translate("This task is open elsewhere")
@@ -114,12 +118,7 @@ void finish_loading(App& app, ThreadState& thread, background::EngineConnection:
         if (std::holds_alternative<UserMessage>(thread.items[i]))
             if (auto secs = turns->root()[std::to_string(turn++)].unsigned_())
                 thread.turn_durations[i] = *secs;
-    if (thread.queued_prompts.empty()) {
-        // What waited when the window was killed comes back.
-        if (std::string typed = app.backstage->store.draft(queue_draft(thread.id)); !typed.empty())
-            take_back(app, thread.id, {{.typed = std::move(typed)}});
-        return;
-    }
+    if (thread.queued_prompts.empty()) return take_left_words(app, thread);
     // What waited when the last engine died goes on now.
     if (!thread.running) begin_queued_turn(app, thread);
 }
