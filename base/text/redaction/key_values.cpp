@@ -290,9 +290,10 @@ ValueSpan argument_at(std::string_view text, size_t at) {
     if (quote.empty()) return {start, token_end(text, start)};
     const size_t behind = start + quote.size();
     // Without a blank before it, it may end what the command stands in: "`mysql -p` asks for it"
-    if (start == 0 || text[start - 1] == ' ' || text.find_first_of(" ,.:;)]}\\", behind) != behind)
-        return {behind, value_end(text, behind, quote)};
-    return {start, start};
+    if (start > 0 && text[start - 1] != ' ' && behind < text.size() &&
+        std::string_view(" ,.:;)]}\\").contains(text[behind]))
+        return {start, start};
+    return {behind, value_end(text, behind, quote)};
 }
 
 std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {

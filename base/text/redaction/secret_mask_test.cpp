@@ -71,8 +71,8 @@ TEST(SecretMask, FindsAValueBelowItsLabel) {
 // What repeats itself in one long line must not be read from its beginning again and again.
 TEST(SecretMask, IsThroughALongLineSoon) {
     const std::clock_t start = std::clock();  // the machine may have much else to do
-    for (std::string_view part :
-         {"-----BEGIN ", "eyJ.", "\\", " --a b", " -p", "x://a@b", R"(\"token\":\"\",)", "&key=a", "sk-"}) {
+    for (std::string_view part : {"-----BEGIN ", "eyJ.", "\\", " --a b", " -p", "x://a@b",
+                                  R"(\"token\":\"\",)", "&key=a", "sk-", "authorization: <"}) {
         std::string line;
         while (line.size() < 1 << 20) line += part;
         EXPECT_FALSE(SecretMask().mask(line).empty());

@@ -202,13 +202,13 @@ std::optional<SecretSpan> header_at(std::string_view text, size_t at) {
     const bool is_cookie = rule.contains("cookie");
     const std::string_view near = text.substr(start, kLongestName);
     if (is_cookie && near.find('=') >= near.find_first_of(kEnds)) return std::nullopt;
-    const size_t end = std::min(text.find_first_of(kEnds, start), text.size());
-    const std::string_view value = text.substr(start, end - start);
+    const std::string_view value = near.substr(0, near.find_first_of(kEnds));
     // "Bearer $TOKEN", "Bearer <token>", "Bearer " + token, "session=%s"
     const std::string_view word = trim(value.substr(value.find(is_cookie ? '=' : ' ') + 1));
     if (word.empty() ? std::ranges::all_of(trim(value), is_letter)
                      : is_variable(word) || std::string_view("$<{").contains(word[0]))
         return std::nullopt;
+    const size_t end = std::min(text.find_first_of(kEnds, start), text.size());
     return span(start, end, is_cookie ? "cookie" : "authorization");
 }
 
@@ -301,8 +301,8 @@ std::optional<SecretSpan> named_word_at(std::string_view text, size_t at) {
     const std::string_view rest = text.substr(at),
                            before = text.substr(at - std::min<size_t>(at, 256), std::min<size_t>(at, 256));
     if (rest.starts_with(kAsked)) {
-        const size_t start = text.find_first_of(":\n", at);
-        return start == text.npos || text[start] == '\n' ? std::nullopt : argument(text, start + 1);
+        const size_t sign = rest.substr(0, 64).find_first_of(":\n");
+        return sign == rest.npos || rest[sign] == '\n' ? std::nullopt : argument(text, at + sign + 1);
     }
     const bool is_name = starts_ignoring_case(rest, kName);
     if (!is_name && !starts_ignoring_case(rest, kBy)) return std::nullopt;
