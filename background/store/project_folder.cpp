@@ -8,6 +8,29 @@
 #include "base/text/letters.h"
 
 namespace zelk::background {
+namespace {
+
+struct Worktree {
+    std::string root, project;  // root: as its project_key
+};
+
+// The list only grows, and a window asks in every frame: it is read anew when it has changed.
+const std::vector<Worktree>& read_worktrees(std::string_view json) {
+    static thread_local std::string read;
+    static thread_local std::vector<Worktree> worktrees;
+    if (read == json) return worktrees;
+    read = json;
+    worktrees.clear();
+    const auto list = json::Document::parse(read);
+    if (!list) return worktrees;
+    for (const json::Value each : list->root().items()) {
+        Worktree worktree{project_key(each["root"].text()), std::string(each["project"].text())};
+        if (!worktree.root.empty() && !worktree.project.empty()) worktrees.push_back(std::move(worktree));
+    }
+    return worktrees;
+}
+
+}  // namespace
 
 std::string_view folder_name(std::string_view path) {
     while (path.ends_with('/') || path.ends_with("/.")) path.remove_suffix(1);
@@ -44,17 +67,11 @@ std::string project_key(std::string_view path) {
 
 std::string project_of_folder(std::string_view worktrees, std::string_view folder) {
     const std::string_view trimmed = trim_white_space(folder);
-    if (trimmed.empty() || worktrees.empty()) return std::string(trimmed);
-    const auto list = json::Document::parse(std::string(worktrees));
     const std::string key = project_key(trimmed);
-    if (!list) return std::string(trimmed);
-    for (const json::Value worktree : list->root().items()) {
-        const std::string root = project_key(worktree["root"].text());
-        const std::string_view project = worktree["project"].text();
-        if (!root.empty() && !project.empty() && key.starts_with(root) &&
-            (key.size() == root.size() || key[root.size()] == '/'))
-            return std::string(project);
-    }
+    for (const Worktree& worktree : read_worktrees(worktrees))
+        if (key.starts_with(worktree.root) &&
+            (key.size() == worktree.root.size() || key[worktree.root.size()] == '/'))
+            return worktree.project;
     return std::string(trimmed);
 }
 
