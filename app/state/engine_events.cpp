@@ -143,7 +143,7 @@ void take_leave(App& app, uint64_t connection, std::string reason) {
     app.backstage->connection_threads.erase(connection);
     app.backstage->early_events.erase(connection);
     cancel_client_calls(app, connection);
-    if (!thread || !thread->running) return;
+    if (!thread) return;
     if (reason.empty()) reason = "Session disconnected. Send again to reconnect."_t.english;
     end_turn(app, *thread, fail("EngineDisconnected", std::move(reason)));
 }

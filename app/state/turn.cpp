@@ -190,14 +190,10 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
         // The engine needn't give up then where only a person could help.
         const std::string_view helps =
             has_other_model(now, ready) ? R"(,"_meta":{"zelk":{"hasOtherModel":true}})" : "";
-        tell_memories(
-            now, ready, [params = prompt_params(ready, sent, helps)](App& told, ThreadState& hears) {
-                ask_engine(told, hears, "session/prompt", params,
-                           [](App& state, ThreadState& asked, background::EngineConnection::Reply reply) {
-                               // Else its engine's end was the turn's.
-                               if (asked.running) end_turn(state, asked, std::move(reply));
-                           });
-            });
+        tell_memories(now, ready,
+                      [params = prompt_params(ready, sent, helps)](App& told, ThreadState& hears) {
+                          ask_engine(told, hears, "session/prompt", params, end_turn);
+                      });
     });
 }
 
@@ -208,6 +204,7 @@ void begin_queued_turn(App& app, ThreadState& thread) {
 }
 
 void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
+    if (!thread.unheard) return;  // its engine's end was the turn's, or the window has closed
     const json::Value result = reply ? (*reply)["result"] : json::Value();
     const std::string_view reason = result["stopReason"].text();
     // A limit or a guard may have cut it short. Who stopped it themselves knows.
