@@ -291,16 +291,22 @@ void SecretMask::mask_rows(std::vector<std::string>& rows) const {
         return;
     }
     // As one text, without what lies between the end of a row and the next one's beginning.
+    // Each also by itself: a secret at its end may swallow the next one's "password:".
     Joined joined;
     joined.pieces.clear();
+    std::vector<Range> ranges;
     for (size_t row = 0; row < rows.size(); ++row) {
         const size_t indent = indent_at(rows[row], 0);
         size_t end = rows[row].size();
         while (end > indent && rows[row][end - 1] == ' ') --end;
-        joined.pieces.push_back({joined.text.size(), row});
+        const size_t start = joined.text.size();
+        joined.pieces.push_back({start, row});
         joined.text.append(rows[row], indent, end - indent);
+        for (const Range& range : find(std::string_view(joined.text).substr(start)))
+            ranges.push_back({start + range.begin, start + range.end});
     }
-    std::vector<Range> ranges = find(joined.text);
+    const std::vector<Range> broken = find(joined.text);
+    ranges.insert(ranges.end(), broken.begin(), broken.end());
     find_known(joined.text, ranges);
     merge(ranges);
     for (size_t row = rows.size(); row-- > 0;) {

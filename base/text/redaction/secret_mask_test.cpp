@@ -36,6 +36,9 @@ TEST(SecretMask, KnowsASecretWhereverItStands) {
                                   "  " + kKey.substr(28) + " end"};
     mask.mask_rows(rows);
     EXPECT_EQ(rows, (std::vector<std::string>{"  key: [redacted]", "  [redacted]", "  [redacted] end"}));
+    rows = {"token: " + kKey, "password: hunter2"};
+    mask.mask_rows(rows);
+    EXPECT_EQ(rows, (std::vector<std::string>{"token: [redacted]", "[redacted] [redacted]"}));
 }
 
 TEST(SecretMask, FindsWhatIsBrokenWithoutKnowingIt) {
