@@ -354,7 +354,7 @@ TEST_F(Hooks, APromptToASubagentThatIsStoppedRunsOnceItIsSentAgain) {
     Terminal terminal(command({"--full-access"}), {});
     ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
     terminal.type("delegate ann run true\r");
-    ASSERT_TRUE(terminal.shows(" ann finished\n")) << terminal.screen();
+    ASSERT_TRUE(terminal.shows(" ann finished")) << terminal.screen();
     terminal.type("\x18");
     ASSERT_TRUE(terminal.shows("enter switch")) << terminal.screen();
     terminal.type("\x1b[B\r");
@@ -367,6 +367,16 @@ TEST_F(Hooks, APromptToASubagentThatIsStoppedRunsOnceItIsSentAgain) {
     terminal.type("\r");
     EXPECT_TRUE(terminal.shows("You said: go on\n")) << terminal.screen();
     EXPECT_FALSE(terminal.screen().contains("main: go on")) << terminal.screen();
+
+    ::unlink((zelk.home / "clone/go").c_str());
+    terminal.type("go on later\r");
+    wait_for_hook();
+    terminal.type("behind it\r");
+    ASSERT_TRUE(terminal.shows("┋ behind it")) << terminal.screen();
+    terminal.type("/exit\r");
+    EXPECT_EQ(terminal.wait_for_end(), 0);
+    EXPECT_TRUE(terminal.screen().contains("\n2 queued subagent prompts were not sent."))
+        << terminal.screen();
 }
 
 // Nothing is put into what somebody writes.

@@ -25,7 +25,7 @@ std::vector<std::string> PromptQueue::texts() const {
 UnsentPrompts PromptQueue::unsent() const {
     UnsentPrompts unsent = agent_ ? agent_->unsent() : UnsentPrompts();
     unsent.lost += static_cast<size_t>(std::ranges::count(held_, false, &Held::is_command));
-    if (at_hooks_) ++(has_waited() ? unsent.kept : unsent.unstarted);
+    if (at_hooks_) ++(!has_waited() ? unsent.unstarted : store_ ? unsent.kept : unsent.of_subagents);
     if (!delivers_)
         for (uint64_t input : undelivered_) ++(input ? unsent.kept : unsent.lost);
     return unsent;
