@@ -79,6 +79,7 @@ void start_app(App& app, background::AppStore& store, WindowHost host) {
         app.projects = read_projects(store);  // the first start decides where work begins
     app.working_folder = first_folder(app, store);
     restore_draft(app);
+    take_first_words(app);
     if (!store.problem().empty())
         app.notice = translate(
             "Settings and drafts can't be kept in {file}: {reason}",

@@ -116,6 +116,19 @@ TEST_F(Window, AFolderThatIsReachedByALinkIsTheSameProject) {
     close();
 }
 
+// What a kill at this moment leaves in the store, once that has the draft.
+void copy_store(const test::TempFolder& home, const std::string& draft) {
+    EXPECT_TRUE(
+        test::until([&] { return !background::AppStore::open(home / ".zelk")->draft(draft).empty(); }));
+    const std::string copy = "VACUUM INTO '" + home / "kept.db" + "'";
+    EXPECT_TRUE(background::Database::open(home / ".zelk/zelk.db")->run(copy.c_str()));
+}
+void restore_store(const test::TempFolder& home) {
+    const std::string store = home / ".zelk/zelk.db";
+    for (const char* beside : {"-wal", "-shm"}) ::unlink((store + beside).c_str());
+    ASSERT_EQ(::rename((home / "kept.db").c_str(), store.c_str()), 0);
+}
+
 TEST_F(Window, KeepsAPromptThatItsEngineHadNotBegun) {
     std::string settings = home.read(".zelk/settings.json");
     constexpr std::string_view kNone = R"({"type":"none"})";
@@ -128,9 +141,13 @@ TEST_F(Window, KeepsAPromptThatItsEngineHadNotBegun) {
     home.write("asked", "");
     submit_composer_message(*app, "buy milk");
     submit_composer_message(*app, "and bread");
-    close();
-    open();
-    EXPECT_EQ(app->composer.text, "buy milk\n\nand bread");
+    copy_store(home, queue_draft(shown().id));
+    for (const bool killed : {false, true}) {
+        close();
+        if (killed) restore_store(home);
+        open();
+        EXPECT_EQ(app->composer.text, "buy milk\n\nand bread") << killed;
+    }
 }
 
 // However often it was said, and whatever they made of it.
@@ -541,19 +558,6 @@ TEST_F(Window, QueuesBehindATurnAndStops) {
     ASSERT_TRUE(until_idle());
     EXPECT_TRUE(transcript().ends_with("U:first|A:One.|U:second|A:Two.|")) << transcript();
     close();
-}
-
-// What a kill at this moment leaves in the store, once that has the draft.
-void copy_store(const test::TempFolder& home, const std::string& draft) {
-    EXPECT_TRUE(
-        test::until([&] { return !background::AppStore::open(home / ".zelk")->draft(draft).empty(); }));
-    const std::string copy = "VACUUM INTO '" + home / "kept.db" + "'";
-    EXPECT_TRUE(background::Database::open(home / ".zelk/zelk.db")->run(copy.c_str()));
-}
-void restore_store(const test::TempFolder& home) {
-    const std::string store = home / ".zelk/zelk.db";
-    for (const char* beside : {"-wal", "-shm"}) ::unlink((store + beside).c_str());
-    ASSERT_EQ(::rename((home / "kept.db").c_str(), store.c_str()), 0);
 }
 
 TEST_F(Window, KeepsWhatWaitsWhenItClosesOrIsKilled) {

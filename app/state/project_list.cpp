@@ -108,6 +108,7 @@ void add_to_projects(App& app, const ThreadState& thread) {
     background::AppStore& store = app.backstage->store;
     const std::string folder = resolve_project_root(app.worktrees.records, thread.folder);
     remember_project(store, folder);
+    store.save_draft(unheard_draft(folder), thread.id);  // after a kill, no session may tell of it
     SidebarThread row{.id = thread.id,
                       .title = is_placeholder_title(thread.title) ? translate("New task") : thread.title,
                       .folder = thread.folder,

@@ -79,18 +79,18 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
 }
 
 // The words that a window had sent when it was killed, if the session lacks them, and what waited behind.
-void take_left_words(App& app, const ThreadState& thread) {
+void take_left_words(App& app, const std::string& id) {
     background::AppStore& store = app.backstage->store;
-    const std::string sent = store.draft(unheard_draft(thread.id));
-    std::string waited = store.draft(queue_draft(thread.id));
-    store.save_draft(unheard_draft(thread.id), "");
+    const std::string sent = store.draft(unheard_draft(id));
+    std::string waited = store.draft(queue_draft(id));
+    store.save_draft(unheard_draft(id), "");
     std::deque<QueuedPrompt> left;
     std::string_view typed = sent;
     const int64_t sent_ms = take_number<int64_t>(typed).value_or(0);
-    if (take_start(typed, "\n") && !typed.empty() && last_message_ms(thread.id) <= sent_ms)
+    if (take_start(typed, "\n") && !typed.empty() && last_message_ms(id) <= sent_ms)
         left.push_back({.typed = std::string(typed)});
     if (!waited.empty()) left.push_back({.typed = std::move(waited)});
-    if (!left.empty()) take_back(app, thread.id, std::move(left));
+    if (!left.empty()) take_back(app, id, std::move(left));
 }
 
 void finish_loading(App& app, ThreadState& thread, background::EngineConnection::Reply reply,
@@ -118,7 +118,7 @@ void finish_loading(App& app, ThreadState& thread, background::EngineConnection:
         if (std::holds_alternative<UserMessage>(thread.items[i]))
             if (auto secs = turns->root()[std::to_string(turn++)].unsigned_())
                 thread.turn_durations[i] = *secs;
-    if (thread.queued_prompts.empty()) return take_left_words(app, thread);
+    if (thread.queued_prompts.empty()) return take_left_words(app, thread.id);
     // What waited when the last engine died goes on now.
     if (!thread.running) begin_queued_turn(app, thread);
 }
@@ -248,6 +248,18 @@ void show_thread(App& app, const std::string& id, const std::string& folder) {
     restore_draft(app);
     app.follow_transcript = true;
     refresh_folder(app);
+}
+
+void take_first_words(App& app) {
+    background::AppStore& store = app.backstage->store;
+    const std::string& folder = app.working_folder;
+    const std::string id = store.draft(unheard_draft(folder));
+    if (id.empty() || is_task_running_in(app, folder)) return;  // another window may have sent them
+    store.save_draft(unheard_draft(folder), "");
+    if (last_message_ms(id) > 0) return;
+    take_left_words(app, id);
+    put_prompt_in_folder(app, folder, {.text = store.draft(thread_draft(id))});
+    store.save_draft(thread_draft(id), "");
 }
 
 void select_thread(App& app, const SidebarThread& chosen) {
