@@ -43,18 +43,19 @@ bool has_words(std::string_view name) {
 
 bool is_key_byte(unsigned char c) { return is_letter_or_digit(c) || c == '.' || c == '-' || c == '_'; }
 
-// The quote that stands there: ", ', ` or, as inside a JSON string, \".
+// The quote that stands there: ", ', ` or, as inside a JSON string, \", and \\\" in one within that.
 std::string_view quote_at(std::string_view text, size_t at) {
     std::string_view rest = text.substr(std::min(at, text.size()));
-    if (rest.starts_with("\\\"")) return rest.substr(0, 2);
-    if (!rest.empty() && std::string_view("\"'`").contains(rest[0])) return rest.substr(0, 1);
+    const size_t sign = rest.substr(0, 4).find('"');
+    if (sign != rest.npos && rest.find_first_not_of('\\') == sign) return rest.substr(0, sign + 1);
+    if (!rest.empty() && std::string_view("'`").contains(rest[0])) return rest.substr(0, 1);
     return {};
 }
 
 // Where the value that starts there ends. `quote`: what opened it.
 size_t value_end(std::string_view text, size_t at, std::string_view quote) {
     if (quote.empty()) return std::min(text.find_first_of("\t\n\r \"',;\\]}", at), text.size());
-    if (quote.size() == 2) {
+    if (quote.size() > 1) {
         const size_t end = std::min(text.find(quote, at), text.size());
         return std::min(text.substr(0, end).find('\n', at), end);
     }

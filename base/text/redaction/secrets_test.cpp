@@ -27,6 +27,8 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
              Case{"eyJhbGci.json eyJ.eyJ", "eyJhbGci.json eyJ.eyJ"},
              Case{R"({"out":"a\nsk-abcdefgh12345678"})", R"({"out":"a\n[redacted]"})"},
              Case{R"({"password":"a b","x":1})", R"({"password":"[redacted]","x":1})"},
+             Case{R"({\"out\":\"{\\\"password\\\":\\\"hunter2\\\"}\"})",
+                  R"({\"out\":\"{\\\"password\\\":\\\"[redacted]\\\"}\"})"},
              Case{"export API_KEY='a b' && x", "export API_KEY='[redacted]' && x"},
              Case{"postgres://me:word@host/db", "postgres://[redacted]@host/db"},
              Case{"Cookie: a=b; c=d\nHost: x", "Cookie: [redacted]\nHost: x"},
