@@ -224,6 +224,32 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
             << end << ", as it was while the session was open";
 }
 
+// Who is stopped by its parent reports nothing.
+TEST(Team, AReloadKnowsWhichWorkWasStopped) {
+    test::ModelServer model(test::tiny_model);
+    test::Program zelk;
+    use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+    test::AcpClient client(zelk.command({"acp", "--full-access"}));
+    const std::string session = client.open_session();
+    for (std::string_view text : {R"(delegate bob run sleep 60\nteam stop bob)", "delegate bob run echo tea"})
+        (void)client.result("session/prompt", R"({"sessionId":")" + session +
+                                                  R"(","prompt":[{"type":"text","text":")" +
+                                                  std::string(text) + "\"}]}");
+    for (const bool again : {false, true}) {
+        if (again)
+            (void)client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
+        for (std::string_view end : {R"("stopped":true)", "tea"})
+            EXPECT_EQ(std::ranges::count_if(client.updates(),
+                                            [&](const std::string& update) {
+                                                return update.contains(end) &&
+                                                       update.contains(R"("agentWorks":false)");
+                                            }),
+                      1)
+                << end << again;
+        client.forget_updates();
+    }
+}
+
 // What a subagent wants leave for goes to its parent; what that one leaves unanswered, to the person.
 TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     test::ModelServer model([](const test::ModelRequest& request) -> test::ModelAnswer {

@@ -78,9 +78,11 @@ void Replay::agent(std::string_view text) {
 // What a subagent reports is the end of the call that gave it its work.
 void Replay::hear(std::string_view text) {
     const auto report = agent::subagent_words(text);
-    if (!report || report->outcome.empty()) return;
-    if (const auto work = works_.extract(report->agent))
-        take_(report_update(work.mapped(), report->outcome, report->text), {});
+    if (report && !report->outcome.empty()) end_work(report->agent, report->outcome, report->text);
+}
+
+void Replay::end_work(const std::string& agent, std::string_view how, std::string_view words) {
+    if (const auto work = works_.extract(agent)) take_(report_update(work.mapped(), how, words), {});
 }
 
 void Replay::steering(const SteeringEntry& entry) {
@@ -133,8 +135,9 @@ void Replay::call(const ToolCall& written, const ToolResult* result) {
         return send(report_update(call.id, ended->how, ended->words));
     const auto* tool = conversation::facts_of(call.name);
     if (!tool || tool->kind != conversation::CallKind::subagent || result->failed) return;
-    if (const auto subject = tools::subject_of(call); !subject.message.empty())
-        works_.try_emplace(subject.text, call.id);
+    const auto subject = tools::subject_of(call);
+    if (!subject.message.empty()) works_.try_emplace(subject.text, call.id);
+    if (subject.action == "stop" || subject.action == "close") end_work(subject.text, "cancelled", {});
 }
 
 void Replay::send(std::string update, std::string_view message_id) {

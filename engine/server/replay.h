@@ -23,6 +23,7 @@ private:
     void user(const UserContent& content);
     void agent(std::string_view text);
     void hear(std::string_view text);
+    void end_work(const std::string& agent, std::string_view how, std::string_view words);
     void steering(const SteeringEntry& entry);
     void step(const ToolStep& step);
     void call(const ToolCall& written, const ToolResult* result);
