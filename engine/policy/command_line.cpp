@@ -490,6 +490,7 @@ void add_line(const std::string& line, std::vector<Texts>& out, int depth) {
 Words add_behind(Words words, const Program& program, std::vector<Texts>& out, int depth) {
     const bool later = program.is & Program::later;
     bool begins = true;  // the program may be this word, and what follows its arguments
+    bool behind_own = false;
     for (size_t i = 1; i < std::min(words.size(), kMostStarts); ++i) {
         const std::string &word = words[i], &before = words[i - 1];
         const Words rest = words.subspan(i);
@@ -501,11 +502,17 @@ Words add_behind(Words words, const Program& program, std::vector<Texts>& out, i
         const bool is_line = before.starts_with('-') && before.contains('c');
         if (depth > 0 && (is_line || word.find_first_of(" \t\n;'\"\\") != word.npos))
             add_line(word, out, depth - 1);
-        if (!later && begins && !is_setting(word) && (i == 1 || !may_take_value(before))) return rest;
+        const bool is_value = i > 1 && may_take_value(before);
+        if (!later && begins && !is_setting(word) && !is_value) return rest;
+        if (later && begins && !word.starts_with('-') && !is_value && depth > 0) {
+            add_started(rest, out, depth - 1);  // of "ssh host make x" it is the first word or the second
+            begins = !std::exchange(behind_own, true);
+            continue;
+        }
         out.emplace_back(rest.begin(), rest.end());
         if (begins && rest.size() == 1) out.push_back({word, ""});
         std::ranges::move(other_ways(rest), std::back_inserter(out));
-        begins = later || (begins && is_setting(word));
+        begins = begins && (later || is_setting(word));
     }
     return {};
 }

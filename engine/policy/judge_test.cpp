@@ -187,6 +187,7 @@ TEST(Judge, DeniesWhatOthersStart) {
     const Permissions narrow = with_rules({{"*", "*", Rule::allow},
                                            {"bash", "git push *", Rule::deny},
                                            {"bash", "make *", Rule::deny},
+                                           {"bash", "pip install *", Rule::deny},
                                            {"bash", "cat *", Rule::deny}});
     for (std::string_view command : {"git push",
                                      "sudo git push",
@@ -200,6 +201,7 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "timeout ${T}s make",
                                      "bash -lc make",
                                      "python3 -m make",
+                                     "uv pip install x",
                                      "find . -exec ls ';' -exec make ';'",
                                      "ls | xargs -0 cat",
                                      "while true; do echo make | sh; done",
@@ -208,6 +210,7 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "x=$((1 << 2))\nmake",
                                      "function f { make; }; f",
                                      "ssh -p 22 host make",
+                                     "ssh host sudo make",
                                      "flock -n /tmp/l make",
                                      "tmux new -d -s x make",
                                      "strace -f -o log make",
@@ -219,9 +222,9 @@ TEST(Judge, DeniesWhatOthersStart) {
          {"sudo apt install make gcc", "make() { ls; }", "case x in a) ls;; b|make) ls;; esac", "git pushx",
           "git commit -m $(cat <<E\nx\nE\n)", "command -v make", "timeout 5 grep make x",
           "ls | xargs -n1 grep make", "find . -name make -type f", "tools=(make gcc)", "ls | cat",
-          "sudo -u make ls", "tmux attach -t make", "echo $((make + 1)) $(((make) * 2))",
-          "[[ $x =~ ^(a|make)$ ]]", "for ((make=0; make < 3; )); do ls; done",
-          "case $x in @(a|make)) ls;; esac"})
+          "sudo -u make ls", "tmux attach -t make", "ssh host systemctl restart make",
+          "echo $((make + 1)) $(((make) * 2))", "[[ $x =~ ^(a|make)$ ]]",
+          "for ((make=0; make < 3; )); do ls; done", "case $x in @(a|make)) ls;; esac"})
         EXPECT_NE(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
     // Text for a program is no command; what can't be told isn't allowed either.
     EXPECT_EQ(judged(shell("cat <<E\nrm x\nE"), permissions).decision, Decision::ask);

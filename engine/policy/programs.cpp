@@ -280,7 +280,7 @@ constexpr Program kPrograms[]{
     {.name = "unshare", .is = starts},
     {.name = "until", .is = starts | before},
     {.name = "unzip", .is = plain},
-    {.name = "uv", .starts_behind = "run"},
+    {.name = "uv", .is = starts, .starts_behind = "run"},
     {.name = "uvx", .is = starts},
     {.name = "valgrind", .is = starts},
     {.name = "wait", .is = silent},
