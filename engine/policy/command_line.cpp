@@ -146,7 +146,7 @@ private:
                 break;
             case '(':  // a group, a list, or what stands between a function's name and its body
                 if (role_ == Role::case_pattern && !command.in_word) return void(++at_);  // "(a)" is "a)"
-                if (command.word.ends_with('=') || contains(command.words, "=~"))
+                if (command.word.ends_with('=') || (!command.words.empty() && command.words.back() == "=~"))
                     return read_nested(Role::value);  // the command goes on behind it
                 if (peek(1) == ')') command.role = Role::function_name;
                 end_command(command);

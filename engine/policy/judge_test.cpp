@@ -216,6 +216,8 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "strace -f -o log make",
                                      "echo $((ls); make)",
                                      "case $x in @(a|b)) make;; esac",
+                                     "if [[ x ]] then make; fi",
+                                     "if [[ x =~ y ]] then (make) fi",
                                      "for ((;;)); do make; done"})
         EXPECT_EQ(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
     for (std::string_view command :

@@ -41,7 +41,7 @@ constexpr Program kPrograms[]{
     {.name = ".", .is = silent},
     {.name = ":", .is = silent},
     {.name = "[", .is = silent | looks},
-    {.name = "[[", .is = silent},
+    {.name = "[[", .is = silent, .starts_behind = "]]"},
     {.name = "ag", .better = kGrepFiles},
     {.name = "alias", .is = silent},
     {.name = "ash", .is = starts | shell | interprets},
