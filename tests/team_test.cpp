@@ -231,20 +231,21 @@ TEST(Team, AReloadKnowsWhichWorkWasStopped) {
     use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
     test::AcpClient client(zelk.command({"acp", "--full-access"}));
     const std::string session = client.open_session();
-    for (std::string_view text : {R"(delegate bob run sleep 60\nteam stop bob)", "delegate bob run echo tea"})
+    for (std::string_view text : {R"(delegate bob run sleep 60\nteam stop bob)", "delegate bob run echo tea",
+                                  R"(delegate amy run sleep 60\nteam close amy)"})
         (void)client.result("session/prompt", R"({"sessionId":")" + session +
                                                   R"(","prompt":[{"type":"text","text":")" +
                                                   std::string(text) + "\"}]}");
     for (const bool again : {false, true}) {
         if (again)
             (void)client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
-        for (std::string_view end : {R"("stopped":true)", "tea"})
+        for (const auto& [end, count] : {std::pair(R"("stopped":true)", 2), {"tea", 1}})
             EXPECT_EQ(std::ranges::count_if(client.updates(),
                                             [&](const std::string& update) {
                                                 return update.contains(end) &&
                                                        update.contains(R"("agentWorks":false)");
                                             }),
-                      1)
+                      count)
                 << end << again;
         client.forget_updates();
     }

@@ -402,9 +402,10 @@ Result<Team::Stopped> Team::close_entry(Entry& entry, bool by_user) {
         if (entry.agent) entry.agent->worker().rest(false);
         return std::unexpected(std::move(noted).error());
     }
+    std::string said = entry.agent ? entry.agent->ended().text : std::string();
+    if (stopped.was_working) tell_delegation(entry, phase(ChildOutcome::cancelled), said);
     if (finish.report)
-        post_report(entry.spawn, entry.id, entry.work_id, ChildOutcome::cancelled,
-                    entry.agent ? entry.agent->ended().text : std::string(), finish);
+        post_report(entry.spawn, entry.id, entry.work_id, ChildOutcome::cancelled, std::move(said), finish);
     let_go(entry);
     std::lock_guard lock(mutex_);
     entry.working = false;
