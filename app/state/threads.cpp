@@ -254,9 +254,8 @@ void take_first_words(App& app) {
     background::AppStore& store = app.backstage->store;
     const std::string& folder = app.working_folder;
     const std::string id = store.draft(unheard_draft(folder));
-    if (id.empty() || is_task_running_in(app, folder)) return;  // another window may have sent them
-    store.save_draft(unheard_draft(folder), "");
-    if (last_message_ms(id) > 0) return;
+    if (store.draft(unheard_draft(id)).empty() || last_message_ms(id) > 0) return;
+    if (is_task_running_in(app, folder)) return;  // another window may have sent them
     take_left_words(app, id);
     put_prompt_in_folder(app, folder, {.text = store.draft(thread_draft(id))});
     store.save_draft(thread_draft(id), "");
