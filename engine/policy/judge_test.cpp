@@ -211,6 +211,7 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "function f { make; }; f",
                                      "ssh -p 22 host make",
                                      "ssh host sudo make",
+                                     "ssh host <<'E'\nmake\nE",
                                      "flock -n /tmp/l make",
                                      "tmux new -d -s x make",
                                      "strace -f -o log make",

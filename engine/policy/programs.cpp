@@ -235,7 +235,7 @@ constexpr Program kPrograms[]{
     {.name = "sleep", .is = plain | looks},
     {.name = "sort", .is = filters | plain},
     {.name = "source", .is = silent},
-    {.name = "ssh", .is = starts | later | plain, .refused = network_access},
+    {.name = "ssh", .is = starts | later | plain | shell, .refused = network_access},
     {.name = "stat", .is = plain | looks},
     {.name = "stdbuf",
      .is = starts,

@@ -16,7 +16,7 @@ struct Program {
         wraps = 8,         // on a card the program behind it stands alone
         filters = 16,      // says nothing there behind a pipe
         plain = 32,        // its first argument says nothing there
-        shell = 64,        // takes a script behind an option with "c"
+        shell = 64,        // takes a script from its input, or behind an option with "c"
         interprets = 128,  // its first argument is a script's file
         removes = 256,
         looks = 512,  // leaves all as it was: mostly, so that nobody is allowed anything by it
