@@ -226,20 +226,25 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
 
 // Who is stopped by its parent reports nothing.
 TEST(Team, AReloadKnowsWhichWorkWasStopped) {
-    test::ModelServer model(test::tiny_model);
+    test::ModelServer model([](const test::ModelRequest& request) {
+        auto answer = test::tiny_model(request);
+        if (answer.calls.size() == 3)
+            answer.calls[2].arguments = R"({"action":"close","agents":["amy","eve"]})";
+        return answer;
+    });
     test::Program zelk;
     use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
     test::AcpClient client(zelk.command({"acp", "--full-access"}));
     const std::string session = client.open_session();
     for (std::string_view text : {R"(delegate bob run sleep 60\nteam stop bob)", "delegate bob run echo tea",
-                                  R"(delegate amy run sleep 60\nteam close amy)"})
+                                  R"(delegate amy run sleep 60\ndelegate eve run sleep 60\nteam close both)"})
         (void)client.result("session/prompt", R"({"sessionId":")" + session +
                                                   R"(","prompt":[{"type":"text","text":")" +
                                                   std::string(text) + "\"}]}");
     for (const bool again : {false, true}) {
         if (again)
             (void)client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
-        for (const auto& [end, count] : {std::pair(R"("stopped":true)", 2), {"tea", 1}})
+        for (const auto& [end, count] : {std::pair(R"("stopped":true)", 3), {"tea", 1}})
             EXPECT_EQ(std::ranges::count_if(client.updates(),
                                             [&](const std::string& update) {
                                                 return update.contains(end) &&

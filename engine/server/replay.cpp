@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/history_replay.h"
 #include "engine/agent/conversation/injected_frames.h"
@@ -137,7 +138,9 @@ void Replay::call(const ToolCall& written, const ToolResult* result) {
     if (!tool || tool->kind != conversation::CallKind::subagent || result->failed) return;
     const auto subject = tools::subject_of(call);
     if (!subject.message.empty()) works_.try_emplace(subject.text, call.id);
-    if (subject.action == "stop" || subject.action == "close") end_work(subject.text, "cancelled", {});
+    if (subject.action != "stop" && subject.action != "close") return;
+    for (std::string_view agent : split(subject.text, ','))
+        end_work(std::string(trim(agent)), "cancelled", {});
 }
 
 void Replay::send(std::string update, std::string_view message_id) {
