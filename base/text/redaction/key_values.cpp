@@ -55,22 +55,41 @@ std::string_view quote_at(std::string_view text, size_t at) {
 // Where the value that starts there ends. `quote`: what opened it.
 size_t value_end(std::string_view text, size_t at, std::string_view quote) {
     if (quote.empty()) return std::min(text.find_first_of("\t\n\r \"',;\\]}", at), text.size());
-    if (quote.size() > 1) {
-        const size_t end = std::min(text.find(quote, at), text.size());
-        return std::min(text.substr(0, end).find('\n', at), end);
+    // Text in text has twice the backslashes before its quotes: those with more than `quote` belong to the
+    // value.
+    for (; at < text.size() && text[at] != '\n'; ++at) {
+        const size_t start = at;
+        while (at < text.size() && text[at] == '\\') ++at;
+        if (text.substr(at).starts_with(quote.back()) &&
+            (at - start) % (2 * quote.size()) == quote.size() - 1)
+            return at - (quote.size() - 1);
     }
-    for (; at < text.size() && text[at] != quote[0] && text[at] != '\n'; ++at)
-        if (text[at] == '\\') ++at;
     return std::min(at, text.size());
 }
 
-// What stands before it in its line, or the end of that. A line end may be written out.
-std::string_view line_before(std::string_view text, size_t at) {
+// What stands before it in its line, or the end of that. `quote`: what ends the text, if the line stands in
+// JSON.
+struct Line {
+    std::string_view before, quote;
+};
+Line line_before(std::string_view text, size_t at) {
     constexpr size_t kFar = 1024;
+    constexpr std::string_view kDeepest = "\\\\\\\"";
     std::string_view line = text.substr(at - std::min(at, kFar), std::min(at, kFar));
     line.remove_prefix(line.rfind('\n') + 1);
-    const size_t written = line.rfind("\\n");
-    return written == line.npos ? line : line.substr(written + 2);
+    const auto quote_behind = [&](size_t end) {  // as many backslashes as stand there
+        const size_t deep = end - (line.substr(0, end).find_last_not_of('\\') + 1);
+        return kDeepest.substr(kDeepest.size() - 1 - std::min(deep, kDeepest.size() - 1));
+    };
+    if (const size_t written = line.rfind("\\n"); written != line.npos)  // \n, or \\n in text in text
+        return {line.substr(written + 2), quote_behind(written)};
+    const size_t sign = line.rfind('"');
+    if (sign != line.npos) {
+        const std::string_view quote = quote_behind(sign);
+        if (trim(line.substr(0, sign + 1 - quote.size())).ends_with("\":"))
+            return {line.substr(sign + 1), quote};
+    }
+    return {line, {}};
 }
 
 // Whether the name behind it ends a path, as in "images/my-secret:latest".
@@ -81,20 +100,22 @@ bool is_in_path(std::string_view before) {
 
 // What a value is part of, up to the end of its line or of the text that the line stands in: `echo "token =
 // x"`.
-std::string_view line_from(std::string_view text, size_t at, std::string_view before) {
+std::string_view line_from(std::string_view text, size_t at, const Line& holds) {
     std::string_view line = text.substr(at, std::min(text.find('\n', at), text.find("\\n", at)) - at);
+    if (!holds.quote.empty()) line = line.substr(0, value_end(line, 0, holds.quote));
     for (const char quote : {'"', '\''})
-        if (std::ranges::count(before, quote) % 2) line = line.substr(0, line.find(quote));
+        if (std::ranges::count(holds.before, quote) % 2) line = line.substr(0, line.find(quote));
     return trim(line, " \t\r\\");
 }
 
 // Up to the next blank, without the signs that end a list or a statement. Behind "TOKEN=word;" may stand a
 // command.
-size_t word_end(std::string_view text, size_t at, std::string_view separator) {
+size_t word_end(std::string_view text, size_t at, std::string_view separator, std::string_view quote) {
     const std::string_view ends = separator == "=" ? " \t\r\n;" : " \t\r\n";
     size_t end = at;
     while (end < text.size() && !ends.contains(text[end]) && !text.substr(end).starts_with("\\n")) ++end;
-    while (end > at && std::string_view(",;)]}").contains(text[end - 1])) --end;
+    if (!quote.empty()) end = value_end(text.substr(0, end), at, quote);
+    while (end > at && std::string_view(",;)]}\\").contains(text[end - 1])) --end;
     return end;
 }
 
@@ -179,7 +200,7 @@ size_t text_start(std::string_view text, size_t at, bool may_have_type) {
         const size_t end = std::min(text.find_first_not_of("bBfFLrRuU@$", from), text.size());
         return end - from <= 2 && !quote_at(text, end).empty() ? end : from;
     };
-    const size_t type = text.substr(at, kMostKeyBytes).find_first_of("=,;(){\"'\n");
+    const size_t type = text.substr(at, kMostKeyBytes).find_first_of("=,;(){\"'\n\\");
     if (may_have_type && type != text.npos && text.substr(at + type).starts_with("= "))
         if (const size_t start = past_letters(at + type + 2); !quote_at(text, start).empty()) return start;
     return past_letters(at);
@@ -309,8 +330,9 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     if (!separator || !may_hold_secret(text, at, key)) return std::nullopt;
 
     separator->end = text_start(text, separator->end, text[separator->start] == ':');
+    const Line line = line_before(text, at);
     const std::string_view sign = text.substr(separator->start, separator->end - separator->start),
-                           before = line_before(text, at);
+                           before = line.before;
     if (sign == ":" && is_in_path(before)) return std::nullopt;
     if (sign.starts_with(',') &&  // define('DB_PASSWORD', 'word')
         (std::ranges::any_of(key, is_lower) || !trim(before).ends_with('(')))
@@ -321,7 +343,7 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     const std::string_view near = text.substr(0, start + kFar);
     const bool is_line = quote.empty() && before.find_first_of("\"'`([{<,;") == text.npos;
     const auto end_in = [&](std::string_view part) {
-        return is_line ? word_end(part, start, sign) : value_end(part, start, quote);
+        return is_line ? word_end(part, start, sign, line.quote) : value_end(part, start, quote);
     };
     const std::string_view value = near.substr(start, end_in(near) - start);
     if (value.size() < 2 || is_count(key, value) || is_about(key) || is_variable(value) ||
@@ -338,7 +360,9 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     // "password":{"type":"string"}, config["password"] = word
     const bool is_object = sign == ":" && std::string_view("{[").contains(value[0]);
     if (is_object || (!key_quote.empty() && sign.contains('='))) return std::nullopt;
-    const std::string_view rest = line_from(near, start, before);
+    if (!key_quote.empty() && is_token_key(key) && std::ranges::all_of(value, is_digit))
+        return std::nullopt;  // "token_expires_at":1700000000
+    const std::string_view rest = line_from(near, start, line);
     // Functions, tests' results and lists have none.
     if (sign.starts_with("=>") || sign.starts_with("==") || sign.starts_with(',') || key == "pass" ||
         is_everyday_value(key, value) || is_code(key, sign, rest))

@@ -350,7 +350,11 @@ std::optional<SecretSpan> next_secret(std::string_view text, size_t from) {
     for (size_t at = from; at < text.size(); ++at) {
         // Most stand within a word, where none begins.
         if (at > 1 && in_word(text[at]) && in_word(text[at - 1]) && text[at - 2] != '\\') continue;
-        auto secret = secret_at(text, at);
+        // "\nTOKEN=word" names no "nTOKEN".
+        const bool is_written_end =
+            at > 0 && text[at - 1] == '\\' && in_word(text[at]) && at + 1 < text.size();
+        auto secret = is_written_end ? secret_at(text, at + 1) : std::nullopt;
+        if (!secret) secret = secret_at(text, at);
         if (secret && text.substr(secret->start, secret->size) != "[redacted]") return secret;
     }
     return std::nullopt;
