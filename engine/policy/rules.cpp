@@ -1,6 +1,7 @@
 #include "engine/policy/rules.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/files/resolve_path.h"
 #include "base/text/ascii.h"
@@ -95,9 +96,27 @@ public:
     }
 
     bool match(std::string_view pattern) {
-        if (!read_) read(line_ ? *line_ : CommandLine(target_));
+        read();
+        return std::ranges::any_of(commands_, [&](auto& ways) { return is_about(pattern, ways); });
+    }
+
+    // Leaves only those that the pattern isn't about, and that none of these starts.
+    bool take(std::string_view pattern) {
+        read();
+        std::string taken;
+        return std::erase_if(commands_, [&](const Texts& ways) {
+                   if (is_about(pattern, ways))
+                       taken = ways[0];
+                   else if (!taken.contains(trim(ways[0])))
+                       taken.clear();
+                   return !taken.empty();
+               }) > 0;
+    }
+
+private:
+    static bool is_about(std::string_view pattern, const Texts& ways) {
         const auto names_one = [&](std::string_view wanted) {
-            return std::ranges::any_of(lines_, [&](auto& line) { return matches_value(wanted, line); });
+            return std::ranges::any_of(ways, [&](auto& line) { return matches_value(wanted, line); });
         };
         if (names_one(pattern)) return true;
         // "git push *" is about "git push", too.
@@ -106,28 +125,28 @@ public:
         return pattern.contains(' ') && names_one(pattern);
     }
 
-private:
-    void read(const CommandLine& line) {
-        read_ = true;
+    void read() {
+        if (std::exchange(read_, true)) return;
+        const CommandLine line = line_ ? *line_ : CommandLine(target_);
         for (const Texts& words : line.started()) {
             const std::string_view name = program_name(words[0]);
-            lines_.push_back(join(words, " "));
-            if (name != words[0]) lines_.push_back(std::string(name) + lines_.back().substr(words[0].size()));
+            Texts& ways = commands_.emplace_back(Texts{join(words, " ")});
+            if (name != words[0]) ways.push_back(std::string(name) + ways[0].substr(words[0].size()));
             // "git -C x push" is "git push", too.
             const Program& program = find_program(name);
             size_t verb = 1;
             while (verb < words.size() && words[verb].starts_with('-'))
                 verb += is_listed(program.valued, words[verb]) ? 2 : 1;
             if (verb == 1 || verb >= words.size()) continue;
-            lines_.push_back(std::string(name) + " " +
-                             join(Texts(words.begin() + static_cast<ptrdiff_t>(verb), words.end()), " "));
+            ways.push_back(std::string(name) + " " +
+                           join(Texts(words.begin() + static_cast<ptrdiff_t>(verb), words.end()), " "));
         }
     }
 
     std::string_view target_;
     const CommandLine* line_ = nullptr;
     bool read_ = false;
-    Texts lines_;
+    std::vector<Texts> commands_;  // each in all ways that a rule may write it
 };
 
 }  // namespace
@@ -152,6 +171,7 @@ const PermissionRule* deciding_rule(std::span<const PermissionRule> rules, const
         return matches_value(rule.pattern, path) ||
                (path.starts_with('/') && matches_value(rule.pattern, rule_path(context.workspace, path)));
     };
+    const PermissionRule* asks = nullptr;  // about a part of the line: another part may be denied
     for (size_t i = rules.size(); i-- > 0;) {
         const PermissionRule& rule = rules[i];
         if (!names_tool(rule, action)) continue;
@@ -161,8 +181,11 @@ const PermissionRule* deciding_rule(std::span<const PermissionRule> rules, const
             matches = matches_domain(rule, target);
         else if (command && allows)
             matches = allows_command(rule.pattern, target);
-        else if (command)
-            matches = matches_value(rule.pattern, target) || started.match(rule.pattern);
+        else if (command && rule.decision == Decision::ask && started.take(rule.pattern)) {
+            if (!asks) asks = &rule;
+            continue;
+        } else if (command)
+            matches = (!asks && matches_value(rule.pattern, target)) || started.match(rule.pattern);
         else if (allows)
             matches = matches_path(rule, target) &&
                       (context.own_place.empty() || leads_to(rule, context.workspace, context.own_place));
@@ -170,9 +193,9 @@ const PermissionRule* deciding_rule(std::span<const PermissionRule> rules, const
             matches = matches_path(rule, target) || std::ranges::any_of(context.folders, [&](auto& folder) {
                           return matches_path(rule, folder);
                       });
-        if (matches) return &rule;
+        if (matches) return asks && rule.decision != Decision::deny ? asks : &rule;
     }
-    return nullptr;
+    return asks;
 }
 
 std::optional<Decision> rule_decision(std::span<const PermissionRule> rules, const Action& action,
