@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <thread>
 
 #include "tests/acp_client.h"
@@ -222,6 +223,20 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
                                         }),
                   3)
             << end << ", as it was while the session was open";
+
+    later.forget_updates();
+    (void)later.result("session/load",
+                       R"({"sessionId":")" + session + R"(","mcpServers":[],"historyPages":true})");
+    std::set<std::string, std::less<>> cards;
+    for (const std::string& update : later.updates()) {
+        const auto document = json::Document::parse(update);
+        const std::string_view kind = (*document)["sessionUpdate"].text(),
+                               id = (*document)["toolCallId"].text();
+        if (kind == "tool_call") cards.emplace(id);
+        if (kind == "tool_call_update") {
+            EXPECT_TRUE(cards.contains(id)) << "another call's report: " << update;
+        }
+    }
 }
 
 // Who is stopped by its parent reports nothing.

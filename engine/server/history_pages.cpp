@@ -71,6 +71,7 @@ public:
 
 private:
     Updates updates_of(const std::vector<sessions::StoredEntry>& entries) {
+        replay_.forget_works();  // pages are read backwards
         for (const sessions::StoredEntry& entry : entries)
             if (const auto* turn = std::get_if<Turn>(&entry.entry)) replay_.turn(*turn, entry.broken_off);
         return std::exchange(replayed_, {});

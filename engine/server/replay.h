@@ -18,6 +18,8 @@ public:
     Replay(const agent::AgentSession& session, Take take, bool plain_client = false);
 
     void turn(const Turn& turn, bool broken_off);  // broken_off: it ended with its process
+    // The next turn doesn't follow the last one: what it reports is of none of the works so far.
+    void forget_works() { works_.clear(); }
 
 private:
     void user(const UserContent& content);
