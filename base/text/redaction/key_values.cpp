@@ -158,12 +158,18 @@ bool is_about(std::string_view key) {
                [&](std::string_view end) { return lower.ends_with(end); });
 }
 
-// Besides sensitive keys: those whose values say it, and "pass", which may be a test's result, beside a user.
+// "pass", "db_pass", "dbPass": may be a test's result, too.
+bool is_pass(std::string_view key) {
+    return key == "pass" || key.ends_with("_pass") || key.ends_with("Pass");
+}
+
+// Besides sensitive keys: those whose values say it, and "pass" beside a user.
 bool may_hold_secret(std::string_view text, size_t at, std::string_view key) {
     constexpr size_t kFar = 64;
     return is_sensitive_key(key) || key == "auth" || key.ends_with("_KEY") ||
            (at > 0 && text[at - 1] == ';' && equal_ignoring_case(key, "pwd")) ||  // Uid=me;Pwd=word
-           (key == "pass" && text.substr(0, at).substr(at - std::min(at, kFar)).contains("user"));
+           (is_pass(key) &&
+            lower_ascii(text.substr(at - std::min(at, kFar), std::min(at, kFar))).contains("user"));
 }
 
 bool is_secret_of(std::string_view key, std::string_view value) {
@@ -364,7 +370,7 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
         return std::nullopt;  // "token_expires_at":1700000000
     const std::string_view rest = line_from(near, start, line);
     // Functions, tests' results and lists have none.
-    if (sign.starts_with("=>") || sign.starts_with("==") || sign.starts_with(',') || key == "pass" ||
+    if (sign.starts_with("=>") || sign.starts_with("==") || sign.starts_with(',') || is_pass(key) ||
         is_everyday_value(key, value) || is_code(key, sign, rest))
         return std::nullopt;
     return ValueSpan{start, end_in(text)};
