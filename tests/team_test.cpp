@@ -271,6 +271,37 @@ TEST(Team, AReloadKnowsWhichWorkWasStopped) {
     }
 }
 
+// It was done while its parent still thought about closing it.
+TEST(Team, AReloadKeepsWhatWasDoneBeforeTheSubagentWasClosed) {
+    std::atomic<int> asked = 0;
+    std::atomic<bool> done = false;
+    test::ModelServer model([&](const test::ModelRequest& request) -> test::ModelAnswer {
+        if (!test::role_of(request).empty()) return {.text = "Tea."};
+        const int before = asked++;
+        if (before == 0)
+            return {.calls = {{"subagent", R"({"action":"message","agent":"bob","message":"make tea"})"}}};
+        done.wait(false);
+        if (before == 1) return {.calls = {{"subagent", R"({"action":"close","agent":"bob"})"}}};
+        return {.text = "Fine."};
+    });
+    test::Program zelk;
+    use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+    test::AcpClient client(zelk.command({"acp", "--full-access"}));
+    const std::string session = client.open_session();
+    const int64_t prompt =
+        client.request("session/prompt", R"({"sessionId":")" + session +
+                                             R"(","prompt":[{"type":"text","text":"I am thirsty"}]})");
+    client.wait_for(R"("agentWorks":false)");
+    done = true;
+    done.notify_all();
+    (void)client.answer(prompt);
+    client.forget_updates();
+    (void)client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
+    EXPECT_TRUE(std::ranges::any_of(client.updates(), [](const std::string& update) {
+        return update.contains("Tea.") && update.contains(R"("agentWorks":false)");
+    }));
+}
+
 // What a subagent wants leave for goes to its parent; what that one leaves unanswered, to the person.
 TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     test::ModelServer model([](const test::ModelRequest& request) -> test::ModelAnswer {

@@ -139,8 +139,13 @@ void Replay::call(const ToolCall& written, const ToolResult* result) {
     const auto subject = tools::subject_of(call);
     if (!subject.message.empty()) works_.try_emplace(subject.text, call.id);
     if (subject.action != "stop" && subject.action != "close") return;
-    for (std::string_view agent : split(subject.text, ','))
-        end_work(std::string(trim(agent)), "cancelled", {});
+    for (std::string_view each : split(subject.text, ',')) {
+        // Who was done by then still reports what it did.
+        const std::string name(trim(each));
+        if (!text.contains(agent::stopped_text(name, false, 0)) &&
+            !text.contains(agent::closed_text(name, false, 0)))
+            end_work(name, "cancelled", {});
+    }
 }
 
 void Replay::send(std::string update, std::string_view message_id) {
