@@ -494,6 +494,8 @@ Words add_behind(Words words, const Program& program, std::vector<Texts>& out, i
     for (size_t i = 1; i < std::min(words.size(), kMostStarts); ++i) {
         const std::string &word = words[i], &before = words[i - 1];
         const Words rest = words.subspan(i);
+        // Of "[[ -f x && ! -d make ]]": the shell's own words take no options.
+        if (i == 1 && (program.is & Program::before) && word.starts_with('-')) return rest;
         if (is_listed(program.valued, word) || is_listed(program.valued_on_cards, word)) {
             ++i;
             continue;

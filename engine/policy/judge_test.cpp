@@ -226,7 +226,7 @@ TEST(Judge, DeniesWhatOthersStart) {
           "git commit -m $(cat <<E\nx\nE\n)", "command -v make", "timeout 5 grep make x",
           "ls | xargs -n1 grep make", "find . -name make -type f", "tools=(make gcc)", "ls | cat",
           "sudo -u make ls", "tmux attach -t make", "ssh host systemctl restart make",
-          "echo $((make + 1)) $(((make) * 2))", "[[ $x =~ ^(a|make)$ ]]",
+          "echo $((make + 1)) $(((make) * 2))", "[[ $x =~ ^(a|make)$ ]]", "[[ -f x && ! -d make ]]",
           "for ((make=0; make < 3; )); do ls; done", "case $x in @(a|make)) ls;; esac"})
         EXPECT_NE(judged(shell(std::string(command)), narrow).decision, Decision::refuse) << command;
     // Text for a program is no command; what can't be told isn't allowed either.
