@@ -136,7 +136,9 @@ TEST_F(Window, KeepsAPromptThatItsEngineHadNotBegun) {
         settings.find(kNone), kNone.size(),
         R"({"type":"command","command":["sh","-c","echo sk-1; test ! -e ~/asked || sleep 60"]})");
     home.write(".zelk/settings.json", settings);
+    home.write("other/notes.txt", "");
     open();
+    open_project_folder(*app, home / "other");  // the next window begins elsewhere
     ASSERT_TRUE(until_ready());
     home.write("asked", "");
     submit_composer_message(*app, "buy milk");
@@ -146,6 +148,7 @@ TEST_F(Window, KeepsAPromptThatItsEngineHadNotBegun) {
         close();
         if (killed) restore_store(home);
         open();
+        open_project_folder(*app, home / "other");
         EXPECT_EQ(app->composer.text, "buy milk\n\nand bread") << killed;
     }
 }

@@ -252,13 +252,15 @@ void show_thread(App& app, const std::string& id, const std::string& folder) {
 
 void take_first_words(App& app) {
     background::AppStore& store = app.backstage->store;
-    const std::string& folder = app.working_folder;
-    const std::string id = store.draft(unheard_draft(folder));
-    if (store.draft(unheard_draft(id)).empty() || last_message_ms(id) > 0) return;
-    if (is_task_running_in(app, folder)) return;  // another window may have sent them
-    take_left_words(app, id);
-    put_prompt_in_folder(app, folder, {.text = store.draft(thread_draft(id))});
-    store.save_draft(thread_draft(id), "");
+    for (const SidebarProject& project : app.projects) {
+        const std::string& folder = project.path;
+        const std::string id = store.draft(unheard_draft(folder));
+        if (store.draft(unheard_draft(id)).empty() || last_message_ms(id) > 0) continue;
+        if (is_task_running_in(app, folder)) continue;  // another window may have sent them
+        take_left_words(app, id);
+        put_prompt_in_folder(app, folder, {.text = store.draft(thread_draft(id))});
+        store.save_draft(thread_draft(id), "");
+    }
 }
 
 void select_thread(App& app, const SidebarThread& chosen) {

@@ -14,7 +14,7 @@ void select_thread(App& app, std::string_view id);  // nothing when the sidebar 
 void show_thread(App& app, const std::string& id, const std::string& folder);  // one that is open
 void fork_thread(App& app, std::string id);  // as a copy, which is shown then
 void reconnect(App& app);                    // the shown thread, whose engine is gone
-void take_first_words(App& app);             // of a new task that a killed window left without a session
+void take_first_words(App& app);             // of new tasks that a killed window left without a session
 std::string preparing_notice();              // stands until a new task can begin
 std::string reconnecting_notice();           // stands until it is there again
 
