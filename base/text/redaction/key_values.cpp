@@ -77,17 +77,16 @@ Line line_before(std::string_view text, size_t at) {
     constexpr std::string_view kDeepest = "\\\\\\\"";
     std::string_view line = text.substr(at - std::min(at, kFar), std::min(at, kFar));
     line.remove_prefix(line.rfind('\n') + 1);
-    const auto quote_behind = [&](size_t end) {  // as many backslashes as stand there
-        const size_t deep = end - (line.substr(0, end).find_last_not_of('\\') + 1);
-        return kDeepest.substr(kDeepest.size() - 1 - std::min(deep, kDeepest.size() - 1));
-    };
-    if (const size_t written = line.rfind("\\n"); written != line.npos)  // \n, or \\n in text in text
-        return {line.substr(written + 2), quote_behind(written)};
-    const size_t sign = line.rfind('"');
-    if (sign != line.npos) {
-        const std::string_view quote = quote_behind(sign);
-        if (trim(line.substr(0, sign + 1 - quote.size())).ends_with("\":"))
-            return {line.substr(sign + 1), quote};
+    if (const size_t written = line.rfind("\\n"); written != line.npos) {  // \n, or \\n in text in text
+        const size_t deep = written - (line.substr(0, written).find_last_not_of('\\') + 1);
+        return {line.substr(written + 2),
+                kDeepest.substr(kDeepest.size() - 1 - std::min(deep, kDeepest.size() - 1))};
+    }
+    if (const size_t sign = line.rfind("\":"); sign != line.npos) {
+        const size_t start = std::min(line.find_first_not_of(' ', sign + 2), line.size());
+        const std::string_view quote = quote_at(line, start);
+        if (quote.ends_with('"') && value_end(line, start + quote.size(), quote) == line.size())
+            return {line.substr(start + quote.size()), quote};
     }
     return {line, {}};
 }

@@ -129,6 +129,7 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
                                   "--token string   the token to use",
                                   R"({"token_type":"bearer","tokenizer":"gpt2","token_count":5})",
                                   R"("auth": "required")",
+                                  R"_({"o":"word = input(\"Password: \")"})_",
                                   "User tests\ntest_pass: failed",
                                   R"({"refresh_token_expires_at":1700000000})",
                                   "tokens: 5.2k",
