@@ -5,6 +5,8 @@
 
 #include "base/contains.h"
 #include "base/sync/thread.h"
+#include "engine/config/active_settings.h"
+#include "engine/extensions/hooks/hooks.h"
 #include "engine/extensions/hooks/trust_store.h"
 #include "engine/extensions/hooks/waiting.h"
 #include "tests/temp_folder.h"
@@ -135,6 +137,20 @@ TEST_F(HookSetTest, KeepsWhatTwoTrustAtOnce) {
     ASSERT_TRUE(store);
     EXPECT_EQ(store->folders.size(), 40u);
     EXPECT_TRUE(contains(store->folders, broken + "7"));
+}
+
+// A turn may outlive its session's end by a moment, and what it does in it is guarded, too.
+TEST_F(HookSetTest, GuardsWhatFollowsTheEnd) {
+    home.write("clone/.zelk/hooks.json", file_with("exit 2"));
+    home.write(".zelk/settings.json", R"({"experimental":{"hooks":true}})");
+    ASSERT_TRUE(trust_hooks(look_at_hooks(clone)));
+    HookRuntime hooks(
+        std::make_shared<HookFiles>(clone),
+        *config::ActiveSettings::load({.workspace = clone, .flags = {}, .set = {}, .rules = {}}),
+        {.cwd = clone, .project_dir = clone});
+    hooks.refresh();
+    hooks.finish({});
+    EXPECT_TRUE(hooks.run(hooks.record(HookEvent::pre_tool_use, "shell"), Cancel::never()).denied());
 }
 
 }  // namespace

@@ -121,7 +121,7 @@ public:
     bool begin();
     // Whether an end is due for it: once.
     bool end();
-    // Waits for what runs beside, and ends it then; nothing is heard from there on.
+    // Waits for what runs beside, and ends it then. A turn that still runs goes on asking.
     void finish(Deadline until);
 
     // What the start hooks said goes out with each request, the rest with the next prompt alone.

@@ -48,7 +48,7 @@ struct HookRuntime::State {
     const HookEventRecord agent;
     const std::vector<HookListener> listeners;
     std::atomic<bool> on = false;
-    const Cancel over{};  // requested once nothing is to be heard any more
+    const Cancel over{};  // requested once nothing is told beside any more
 
     mutable std::mutex mutex;  // for the rest; never held while a hook runs
     bool begun = false, ended = false;
@@ -110,9 +110,7 @@ HookEventRecord HookRuntime::record(HookEvent event, std::string target) const {
 }
 
 HookRunResult HookRuntime::run(const HookEventRecord& record, const Cancel& cancel, Deadline until) {
-    const Cancel either = cancel.child();
-    const Cancel::Callback on_end(state_->over, [&] { either.request(); });
-    return run_hooks(state_->set().get(), record, {.listeners = state_->listeners, .until = until}, either);
+    return run_hooks(state_->set().get(), record, {.listeners = state_->listeners, .until = until}, cancel);
 }
 
 void HookRuntime::run_beside(HookEventRecord record) {
@@ -126,7 +124,7 @@ void HookRuntime::run_beside(HookEventRecord record) {
         while (!state_->beside.empty()) {
             const HookEventRecord next = state_->beside.front();
             told.unlock();
-            for (const HookNotice& notice : run(next, Cancel::never()).notices)
+            for (const HookNotice& notice : run(next, state_->over).notices)
                 trace("hooks", "{}", notice.line());
             told.lock();
             state_->beside.pop_front();
