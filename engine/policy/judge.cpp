@@ -72,8 +72,9 @@ private:
     Result<Verdict> decide_by_rules() const {
         if (is_tool_denied(permissions_.rules, action_)) return refuse(PermissionOutcome::policy_denied);
         if (auto* change = std::get_if<FileMutation>(&action_.detail)) return decide_change(*change);
-        if (auto* typed = std::get_if<TypedInput>(&action_.detail); typed && is_denied_line(*typed))
-            return refuse(PermissionOutcome::policy_denied);
+        std::optional<Rule> of_lines;
+        if (auto* typed = std::get_if<TypedInput>(&action_.detail)) of_lines = rule_of_lines(*typed);
+        if (of_lines == Rule::deny) return refuse(PermissionOutcome::policy_denied);
         if (auto* command = std::get_if<CommandAction>(&action_.detail);
             command && command->plan && std::ranges::any_of(command->plan->reads, [&](auto& read) {
                 return rule_to_read(read.real) == Rule::deny;
@@ -85,6 +86,7 @@ private:
         for (const std::string& target : action_.targets) {
             auto rule = rule_of(action_, target);
             if (rule == Rule::deny) return refuse(PermissionOutcome::policy_denied);
+            if (of_lines == Rule::ask) rule = of_lines;
             if (rule == Rule::allow) continue;
             const bool granted = is_granted_now(action_, target);
             by_grant |= granted;
@@ -104,13 +106,18 @@ private:
     }
 
     // The program may be a shell, and the text a command.
-    bool is_denied_line(const TypedInput& typed) const {
+    std::optional<Rule> rule_of_lines(const TypedInput& typed) const {
         const Action command{.tool = action_.tool, .kind = "bash"};
         std::string lines = typed.text;  // enter and other keys stand between commands
         std::ranges::replace_if(lines, [](unsigned char c) { return c < ' ' && c != '\t'; }, '\n');
-        return std::ranges::any_of(split(lines, '\n'), [&](std::string_view line) {
-            return !trim(line).empty() && rule_of(command, trim(line)) == Rule::deny;
-        });
+        std::optional<Rule> strictest;
+        for (std::string_view line : split(lines, '\n')) {
+            if (trim(line).empty()) continue;
+            const auto rule = rule_of(command, trim(line));
+            if (rule == Rule::deny) return rule;
+            if (rule == Rule::ask) strictest = rule;
+        }
+        return strictest;
     }
 
     bool is_granted_now(const Action& action, std::string_view target) const {

@@ -499,10 +499,13 @@ TEST(Judge, AllowsKeysForTheirTerminalOnly) {
             {.id = "1", .name = "shell"},
             {.terminal = std::move(terminal), .command = "bash", .cwd = "/project", .text = std::move(text)});
     };
-    Permissions permissions = with_rules({{"bash", "*", Rule::allow}, {"bash", "git push*", Rule::deny}});
+    Permissions permissions = with_rules(
+        {{"bash", "*", Rule::allow}, {"bash", "git push*", Rule::deny}, {"bash", "git commit*", Rule::ask}});
     allow_always(shell("bash"), permissions);
     EXPECT_EQ(judged(typing("ls\r"), permissions).decision, Decision::ask);
     EXPECT_EQ(judged(typing("ls\r"), permissions, auto_).decision, Decision::ask);
+    EXPECT_FALSE(judged(typing("ls\r"), permissions, auto_).asked_by_rule);
+    EXPECT_TRUE(judged(typing("ls\rgit commit\r"), permissions, auto_).asked_by_rule);
     allow_always(typing("ls\r"), permissions);
     EXPECT_EQ(judged(typing("make\r"), permissions).decision, Decision::run);
     EXPECT_EQ(judged(typing("make\r", "shell-b"), permissions).decision, Decision::ask);
