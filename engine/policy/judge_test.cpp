@@ -248,6 +248,7 @@ TEST(Judge, TheLastRuleDecides) {
     for (const Case& c : {
              // A question about one command is none about another.
              Case{asks, shell("cd x && git -C y push; make"), Decision::ask},
+             Case{{{"bash", "*", Rule::deny}, {"bash", "make *", Rule::ask}}, shell("make"), Decision::ask},
              Case{asks, shell("sudo make"), Decision::refuse},
              Case{asks, shell("git push; git log"), Decision::refuse},
              Case{docs, change("/project/docs/a/b.md"), Decision::run},

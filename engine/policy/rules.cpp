@@ -127,11 +127,16 @@ private:
 
     void read() {
         if (std::exchange(read_, true)) return;
-        const CommandLine line = line_ ? *line_ : CommandLine(target_);
-        for (const Texts& words : line.started()) {
+        const CommandLine whole = line_ ? *line_ : CommandLine(target_);
+        for (const Texts& words : whole.started()) {
             const std::string_view name = program_name(words[0]);
-            Texts& ways = commands_.emplace_back(Texts{join(words, " ")});
-            if (name != words[0]) ways.push_back(std::string(name) + ways[0].substr(words[0].size()));
+            // "make" comes a second time, with an empty word: it is "make *", too.
+            const bool again = words.size() == 2 && words[1].empty() && !commands_.empty() &&
+                               commands_.back()[0] == words[0];
+            Texts& ways = again ? commands_.back() : commands_.emplace_back();
+            const std::string line = join(words, " ");
+            ways.push_back(line);
+            if (name != words[0]) ways.push_back(std::string(name) + line.substr(words[0].size()));
             // "git -C x push" is "git push", too.
             const Program& program = find_program(name);
             size_t verb = 1;
