@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <future>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -300,6 +301,40 @@ TEST(Team, AReloadKeepsWhatWasDoneBeforeTheSubagentWasClosed) {
     EXPECT_TRUE(std::ranges::any_of(client.updates(), [](const std::string& update) {
         return update.contains("Tea.") && update.contains(R"("agentWorks":false)");
     }));
+}
+
+// Its parent gives it more before it has read what came of the work before.
+TEST(Team, AReloadKnowsWhichWorkAReportIsOf) {
+    std::promise<void> ended;
+    test::ModelServer model([&, first = ended.get_future().share()](const test::ModelRequest& request) {
+        if (!test::role_of(request).empty()) return test::ModelAnswer{.text = "I did " + request.prompt};
+        if (request.prompt != "begin") return test::tiny_model(request);
+        if (!request.results.empty()) first.wait_for(std::chrono::seconds(30));
+        return test::tiny_model(
+            {.prompt = request.results.empty() ? "delegate ant one" : "delegate ant two"});
+    });
+    test::Program zelk;
+    use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+    test::AcpClient client(zelk.command({"acp"}));
+    const std::string which = R"({"sessionId":")" + client.open_session() + "\",";
+    auto reports = [&] {
+        std::map<std::string, std::string> words;
+        for (const std::string& update : client.updates())
+            if (const auto document = json::Document::parse(update); update.contains(R"("agentWorks":false)"))
+                words.emplace((*document)["toolCallId"].text(), (*document)["content"].raw());
+        client.forget_updates();
+        return words;
+    };
+    const int64_t open =
+        client.request("session/prompt", which + R"("prompt":[{"type":"text","text":"begin"}]})");
+    client.wait_for(R"("agentWorks":false)");
+    ended.set_value();
+    client.answer(open);
+    (void)client.result("session/prompt", which + R"("prompt":[{"type":"text","text":"team close ant"}]})");
+    const auto live = reports();
+    EXPECT_EQ(live.size(), 2u);
+    (void)client.result("session/load", which + R"("mcpServers":[]})");
+    EXPECT_EQ(reports(), live);
 }
 
 // What a subagent wants leave for goes to its parent; what that one leaves unanswered, to the person.

@@ -7,6 +7,7 @@
 #include "engine/agent/conversation/history_replay.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/subagents/team.h"
+#include "engine/agent/subagents/words.h"
 #include "engine/conversation/image.h"
 #include "engine/conversation/tool_facts.h"
 #include "engine/server/call_cards.h"
@@ -137,7 +138,10 @@ void Replay::call(const ToolCall& written, const ToolResult* result) {
     const auto* tool = conversation::facts_of(call.name);
     if (!tool || tool->kind != conversation::CallKind::subagent || result->failed) return;
     const auto subject = tools::subject_of(call);
-    if (!subject.message.empty()) works_.try_emplace(subject.text, call.id);
+    // Else it joined what was under way, or nobody hears what comes of it.
+    if (text.contains(agent::sent_text(subject.text)) &&
+        tools::CallArguments(call.arguments_json).text("report") != "never")
+        works_.emplace(subject.text, call.id);
     if (subject.action != "stop" && subject.action != "close") return;
     for (std::string_view each : split(subject.text, ',')) {
         // Who was done by then still reports what it did.

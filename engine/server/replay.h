@@ -34,10 +34,11 @@ private:
     const agent::AgentSession& session_;
     const Take take_;
     const bool plain_client_;
-    bool after_words_ = false;                  // of the agent's
-    std::map<std::string, std::string> works_;  // by subagent: the call that it works for
-    std::string remembered_;                    // of servers' tools, by the session
-    tools::ToolSet tools_;                      // also those of servers that may be gone
+    bool after_words_ = false;  // of the agent's
+    std::string remembered_;    // of servers' tools, by the session
+    tools::ToolSet tools_;      // also those of servers that may be gone
+    // By subagent: the calls that it has to report on, the oldest first.
+    std::multimap<std::string, std::string> works_;
 };
 
 }  // namespace zelk::server
