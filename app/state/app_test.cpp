@@ -614,6 +614,25 @@ TEST_F(Window, ReconnectsToAThreadWhoseEngineDied) {
     close();
 }
 
+TEST_F(Window, FirstPromptsOfSeveralTasksOutliveAKill) {
+    open();
+    ASSERT_TRUE(until_ready());
+    const std::string work = home / "work", first = shown().id;
+    const auto root = Folder::open(checkpoints_root(), Folder::Mode::any, true);
+    auto lock = FileLock::take(*root, checkpoint_store_name(work, work, false) + ".lock", Deadline());
+    submit_composer_message(*app, "buy milk");  // it waits for the files
+    open_new_task(*app);
+    ASSERT_TRUE(until([&] { return current_thread(*app) && shown().id != first; }));
+    submit_composer_message(*app, "write a letter");
+    copy_store(home, unheard_draft(shown().id));
+    lock = fail("");
+    close();
+    restore_store(home);
+    open();
+    EXPECT_EQ(app->composer.text, "buy milk\n\nwrite a letter");
+    close();
+}
+
 TEST_F(Window, APromptThatNoEngineHeardComesBack) {
     open();
     ASSERT_TRUE(until_ready());

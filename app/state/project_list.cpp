@@ -14,6 +14,7 @@
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/sync/deadline.h"
+#include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "engine/sessions/store/store.h"
 
@@ -108,7 +109,12 @@ void add_to_projects(App& app, const ThreadState& thread) {
     background::AppStore& store = app.backstage->store;
     const std::string folder = resolve_project_root(app.worktrees.records, thread.folder);
     remember_project(store, folder);
-    store.save_draft(unheard_draft(folder), thread.id);  // after a kill, no session may tell of it
+    // After a kill, no session may tell of it, nor of those before it that no engine has heard yet.
+    std::string begun = thread.id;
+    const std::string before = store.draft(unheard_draft(folder));
+    for (const std::string_view id : split(before, '\n'))
+        if (id != thread.id && !store.draft(unheard_draft(id)).empty()) begun.append("\n").append(id);
+    store.save_draft(unheard_draft(folder), std::move(begun));
     SidebarThread row{.id = thread.id,
                       .title = is_placeholder_title(thread.title) ? translate("New task") : thread.title,
                       .folder = thread.folder,

@@ -28,6 +28,7 @@
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
 #include "base/process/child.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/text/number.h"
@@ -253,13 +254,15 @@ void show_thread(App& app, const std::string& id, const std::string& folder) {
 void take_first_words(App& app) {
     background::AppStore& store = app.backstage->store;
     for (const SidebarProject& project : app.projects) {
-        const std::string& folder = project.path;
-        const std::string id = store.draft(unheard_draft(folder));
-        if (store.draft(unheard_draft(id)).empty() || last_message_ms(id) > 0) continue;
-        if (is_task_running_in(app, folder)) continue;  // another window may have sent them
-        take_left_words(app, id);
-        put_prompt_in_folder(app, folder, {.text = store.draft(thread_draft(id))});
-        store.save_draft(thread_draft(id), "");
+        const std::string begun = store.draft(unheard_draft(project.path));
+        for (const std::string_view each : split(begun, '\n')) {
+            const std::string id(each);
+            if (store.draft(unheard_draft(id)).empty() || last_message_ms(id) > 0) continue;
+            if (is_task_running_in(app, project.path)) continue;  // another window may have sent them
+            take_left_words(app, id);
+            put_prompt_in_folder(app, project.path, {.text = store.draft(thread_draft(id))});
+            store.save_draft(thread_draft(id), "");
+        }
     }
 }
 
