@@ -23,7 +23,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     }
     if (!document->root().is(Kind::object)) return 0;
     Editor editor = *Editor::open(text);
-    if (!editor.set({"a", "b"}, "[1]") && editor.text() != text) std::abort();
+    const std::string opened(editor.text());  // with U+FFFD for half an emoji
+    if (!editor.set({"a", "b"}, "[1]") && editor.text() != opened) std::abort();
     if (!editor.set({"new"}, "{}")) std::abort();
     size_t members = editor.root().size();
     std::string first((*editor.root().members().begin()).key);
