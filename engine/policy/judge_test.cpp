@@ -241,16 +241,7 @@ TEST(Judge, TheLastRuleDecides) {
         Decision decision;
     };
     const std::vector<PermissionRule> docs{{"edit", "*", Rule::deny}, {"edit", "docs/**", Rule::allow}};
-    const std::vector<PermissionRule> asks{{"bash", "sudo *", Rule::deny},
-                                           {"bash", "git *", Rule::deny},
-                                           {"bash", "git push *", Rule::ask},
-                                           {"bash", "make *", Rule::ask}};
     for (const Case& c : {
-             // A question about one command is none about another.
-             Case{asks, shell("cd x && git -C y push; make"), Decision::ask},
-             Case{{{"bash", "*", Rule::deny}, {"bash", "make *", Rule::ask}}, shell("make"), Decision::ask},
-             Case{asks, shell("sudo make"), Decision::refuse},
-             Case{asks, shell("git push; git log"), Decision::refuse},
              Case{docs, change("/project/docs/a/b.md"), Decision::run},
              Case{docs, change("/project/docs2/b.md"), Decision::refuse},
              Case{{{"write_file", "/project/docs", Rule::deny}},

@@ -1,7 +1,6 @@
 #include "engine/policy/rules.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/files/resolve_path.h"
 #include "base/text/ascii.h"
@@ -96,27 +95,9 @@ public:
     }
 
     bool match(std::string_view pattern) {
-        read();
-        return std::ranges::any_of(commands_, [&](auto& ways) { return is_about(pattern, ways); });
-    }
-
-    // Leaves only those that the pattern isn't about, and that none of these starts.
-    bool take(std::string_view pattern) {
-        read();
-        std::string taken;
-        return std::erase_if(commands_, [&](const Texts& ways) {
-                   if (is_about(pattern, ways))
-                       taken = ways[0];
-                   else if (!taken.contains(trim(ways[0])))
-                       taken.clear();
-                   return !taken.empty();
-               }) > 0;
-    }
-
-private:
-    static bool is_about(std::string_view pattern, const Texts& ways) {
+        if (!read_) read(line_ ? *line_ : CommandLine(target_));
         const auto names_one = [&](std::string_view wanted) {
-            return std::ranges::any_of(ways, [&](auto& line) { return matches_value(wanted, line); });
+            return std::ranges::any_of(lines_, [&](auto& line) { return matches_value(wanted, line); });
         };
         if (names_one(pattern)) return true;
         // "git push *" is about "git push", too.
@@ -125,33 +106,28 @@ private:
         return pattern.contains(' ') && names_one(pattern);
     }
 
-    void read() {
-        if (std::exchange(read_, true)) return;
-        const CommandLine whole = line_ ? *line_ : CommandLine(target_);
-        for (const Texts& words : whole.started()) {
+private:
+    void read(const CommandLine& line) {
+        read_ = true;
+        for (const Texts& words : line.started()) {
             const std::string_view name = program_name(words[0]);
-            // "make" comes a second time, with an empty word: it is "make *", too.
-            const bool again = words.size() == 2 && words[1].empty() && !commands_.empty() &&
-                               commands_.back()[0] == words[0];
-            Texts& ways = again ? commands_.back() : commands_.emplace_back();
-            const std::string line = join(words, " ");
-            ways.push_back(line);
-            if (name != words[0]) ways.push_back(std::string(name) + line.substr(words[0].size()));
+            lines_.push_back(join(words, " "));
+            if (name != words[0]) lines_.push_back(std::string(name) + lines_.back().substr(words[0].size()));
             // "git -C x push" is "git push", too.
             const Program& program = find_program(name);
             size_t verb = 1;
             while (verb < words.size() && words[verb].starts_with('-'))
                 verb += is_listed(program.valued, words[verb]) ? 2 : 1;
             if (verb == 1 || verb >= words.size()) continue;
-            ways.push_back(std::string(name) + " " +
-                           join(Texts(words.begin() + static_cast<ptrdiff_t>(verb), words.end()), " "));
+            lines_.push_back(std::string(name) + " " +
+                             join(Texts(words.begin() + static_cast<ptrdiff_t>(verb), words.end()), " "));
         }
     }
 
     std::string_view target_;
     const CommandLine* line_ = nullptr;
     bool read_ = false;
-    std::vector<Texts> commands_;  // each in all ways that a rule may write it
+    Texts lines_;
 };
 
 }  // namespace
@@ -176,7 +152,6 @@ const PermissionRule* deciding_rule(std::span<const PermissionRule> rules, const
         return matches_value(rule.pattern, path) ||
                (path.starts_with('/') && matches_value(rule.pattern, rule_path(context.workspace, path)));
     };
-    const PermissionRule* asks = nullptr;  // about a part of the line: another part may be denied
     for (size_t i = rules.size(); i-- > 0;) {
         const PermissionRule& rule = rules[i];
         if (!names_tool(rule, action)) continue;
@@ -186,11 +161,8 @@ const PermissionRule* deciding_rule(std::span<const PermissionRule> rules, const
             matches = matches_domain(rule, target);
         else if (command && allows)
             matches = allows_command(rule.pattern, target);
-        else if (command && rule.decision == Decision::ask && started.take(rule.pattern)) {
-            if (!asks) asks = &rule;
-            continue;
-        } else if (command)
-            matches = (!asks && matches_value(rule.pattern, target)) || started.match(rule.pattern);
+        else if (command)
+            matches = matches_value(rule.pattern, target) || started.match(rule.pattern);
         else if (allows)
             matches = matches_path(rule, target) &&
                       (context.own_place.empty() || leads_to(rule, context.workspace, context.own_place));
@@ -198,9 +170,9 @@ const PermissionRule* deciding_rule(std::span<const PermissionRule> rules, const
             matches = matches_path(rule, target) || std::ranges::any_of(context.folders, [&](auto& folder) {
                           return matches_path(rule, folder);
                       });
-        if (matches) return asks && rule.decision != Decision::deny ? asks : &rule;
+        if (matches) return &rule;
     }
-    return asks;
+    return nullptr;
 }
 
 std::optional<Decision> rule_decision(std::span<const PermissionRule> rules, const Action& action,
