@@ -98,9 +98,20 @@ void look_at_last_messages(std::string_view id, const std::function<void(const s
     struct stat status{};
     if (!log || ::fstat(log->get(), &status) != 0) return;
     const auto size = static_cast<uint64_t>(status.st_size);
-    (void)sessions::read_log_items(
-        log->get(), {.from = size - std::min(size, kMostLogBytes), .to = size}, sessions::kMessages,
-        [&](const sessions::LogItem& item) { return look(item), true; }, Cancel::never());
+    bool found = false;
+    const auto read_from = [&](uint64_t start) {
+        (void)sessions::read_log_items(
+            log->get(), {.from = start, .to = size}, sessions::kMessages,
+            [&](const sessions::LogItem& item) {
+                found = true;
+                look(item);
+                return true;
+            },
+            Cancel::never());
+    };
+    const uint64_t last = size - std::min(size, kMostLogBytes);
+    read_from(last);
+    if (!found && last > 0) read_from(0);  // a long turn of tools alone
 }
 
 }  // namespace

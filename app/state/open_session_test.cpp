@@ -26,6 +26,8 @@ TEST(LastMessages, AreReadWithoutAnEngine) {
     home.write("sessions/v2/long/log.jsonl",
                test::log_of_talk({{"early", std::string(3 << 20, 'x')}, {"late", "in the end"}}));
     ASSERT_EQ(read_last_messages("long").size(), 2u);
+    home.write("sessions/v2/one/log.jsonl", test::log_of_talk({{"early", std::string(3 << 20, 'x')}}));
+    EXPECT_EQ(read_last_messages("one").size(), 2u) << "nothing else stands at the end";
     EXPECT_TRUE(read_last_messages("../v2/long").empty());
 }
 
